@@ -1,0 +1,74 @@
+// The exceptions of every room. Each carries a message; most add a code.
+#pragma once
+
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+
+namespace lumaris {
+
+// The root of all exceptions that this system raises on purpose.
+class EError : public std::runtime_error {
+public:
+    using std::runtime_error::runtime_error;
+};
+
+// A value that can't be converted: text that is no number, an impossible date.
+class EConvertError : public EError {
+public:
+    using EError::EError;
+};
+
+// A variant of a kind that can't serve as the one asked for.
+class EVariantError : public EError {
+public:
+    using EError::EError;
+};
+
+// A broken promise between two pieces of this code. Raised, never aborted: the
+// process belongs to somebody else's interpreter.
+class EAssertionFailed : public EError {
+public:
+    using EError::EError;
+};
+
+// A failure of the data-access side, with a numeric code.
+class EQVError : public EError {
+public:
+    EQVError(int code, const std::string& message) : EError(message), code_(code) {}
+    int ErrorCode() const { return code_; }
+
+private:
+    int code_;
+};
+
+// An Oracle error: the number behind "ORA-" and its text.
+class EOraError : public EQVError {
+public:
+    using EQVError::EQVError;
+};
+
+// A socket failure with the errno that caused it, or 0 when there was none.
+class SocketException : public EError {
+public:
+    explicit SocketException(const std::string& message, int code = 0) : EError(message), code_(code) {}
+    int ErrorCode() const { return code_; }
+
+private:
+    int code_;
+};
+
+// Codes and texts of the secure-communication library: base/HxErrors.h.
+enum class THxErrorCode : int;
+
+class EHxError : public EError {
+public:
+    explicit EHxError(THxErrorCode code);  // with the code's own text
+    EHxError(THxErrorCode code, const std::string& message) : EError(message), code_(code) {}
+    THxErrorCode ErrorCode() const { return code_; }
+
+private:
+    THxErrorCode code_;
+};
+
+}  // namespace lumaris

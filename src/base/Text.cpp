@@ -1,0 +1,152 @@
+#include "base/Text.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+
+#include "base/Errors.h"
+
+namespace lumaris {
+
+std::string AsciiUpper(std::string_view text) {
+    std::string result(text);
+    for (char& c : result) c = AsciiUpper(c);
+    return result;
+}
+
+std::string AsciiLower(std::string_view text) {
+    std::string result(text);
+    for (char& c : result) c = AsciiLower(c);
+    return result;
+}
+
+int CompareNoCase(std::string_view a, std::string_view b) {
+    size_t common = std::min(a.size(), b.size());
+    for (size_t i = 0; i < common; ++i) {
+        auto x = uint8_t(AsciiUpper(a[i])), y = uint8_t(AsciiUpper(b[i]));
+        if (x != y) return x < y ? -1 : 1;
+    }
+    return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
+}
+
+std::string_view TrimLeft(std::string_view text) {
+    while (!text.empty() && uint8_t(text.front()) < 33) text.remove_prefix(1);
+    return text;
+}
+
+std::string_view TrimRight(std::string_view text) {
+    while (!text.empty() && uint8_t(text.back()) < 33) text.remove_suffix(1);
+    return text;
+}
+
+std::string_view Trim(std::string_view text) { return TrimLeft(TrimRight(text)); }
+
+std::string_view CutUtf8(std::string_view text, size_t room) {
+    if (text.size() <= room) return text;
+    size_t end = room;
+    while (end > 0 && (uint8_t(text[end]) & 0xC0) == 0x80) --end;
+    return text.substr(0, end);
+}
+
+std::string FormatArgs(std::string_view format, const TFormatArg* args, size_t count) {
+    std::string result;
+    result.reserve(format.size() + 16 * count);
+    size_t next = 0;
+    for (size_t i = 0; i < format.size(); ++i) {
+        if (format[i] != '%') {
+            result += format[i];
+            continue;
+        }
+        size_t start = i++;
+        while (i < format.size() && std::strchr("-+0123456789.", format[i])) ++i;
+        if (i == format.size()) return result.append(format.substr(start));
+        char conversion = format[i];
+        if (conversion == '%') {
+            result += '%';
+            continue;
+        }
+        if (next == count || !std::strchr("sduxXgf", conversion)) {
+            result.append(format.substr(start, i - start + 1));
+            continue;
+        }
+        const TFormatArg& arg = args[next++];
+        std::string spec(format.substr(start, i - start));
+        char buffer[400];
+        int length = 0;
+        if (arg.kind_ == TFormatArg::Kind::Text) {
+            result += arg.text_;
+        } else if (arg.kind_ == TFormatArg::Kind::Float) {
+            if (conversion != 'f') conversion = 'g';
+            length = std::snprintf(buffer, sizeof buffer, (spec + conversion).c_str(), arg.float_);
+        } else {
+            auto bits = uint64_t(arg.integer_);
+            if (conversion == 's') conversion = 'd';
+            if (conversion == 'd' && !arg.isSigned_) conversion = 'u';
+            if (conversion != 'd' && arg.size_ < 8) bits &= (uint64_t(1) << (8 * arg.size_)) - 1;
+            length = std::snprintf(buffer, sizeof buffer, (spec + "ll" + conversion).c_str(), (long long)bits);
+        }
+        if (length > 0) result.append(buffer, std::min(size_t(length), sizeof buffer - 1));
+    }
+    return result;
+}
+
+namespace {
+
+template <class T>
+bool Parse(std::string_view text, T& value) {
+    text = Trim(text);
+    if (text.size() > 1 && text.front() == '+' && text[1] != '-') text.remove_prefix(1);
+    T parsed{};
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), parsed);
+    if (error != std::errc() || end != text.data() + text.size() || text.empty()) return false;
+    value = parsed;
+    return true;
+}
+
+}  // namespace
+
+bool TryToInt64(std::string_view text, int64_t& value) { return Parse(text, value); }
+bool TryToUInt64(std::string_view text, uint64_t& value) { return Parse(text, value); }
+bool TryToDouble(std::string_view text, double& value) { return Parse(text, value); }
+
+int64_t ToInt64(std::string_view text) {
+    int64_t value;
+    if (!TryToInt64(text, value)) throw EConvertError(Format("'%s' is not a valid integer value", text));
+    return value;
+}
+
+double ToDouble(std::string_view text) {
+    double value;
+    if (!TryToDouble(text, value)) throw EConvertError(Format("'%s' is not a valid floating point value", text));
+    return value;
+}
+
+std::string DoubleToText(double value) {
+    if (std::isnan(value)) return "NAN";
+    if (std::isinf(value)) return value < 0 ? "-INF" : "INF";
+    char buffer[32];
+    std::snprintf(buffer, sizeof buffer, "%.15g", value);
+    char* exponent = std::strchr(buffer, 'e');
+    if (!exponent) return buffer;
+    // "1e+20" is written 1E20.
+    std::string result(buffer, exponent);
+    result += 'E';
+    ++exponent;
+    if (*exponent == '-') result += '-';
+    ++exponent;
+    while (*exponent == '0') ++exponent;
+    return result + exponent;
+}
+
+std::string ToHex(const uint8_t* bytes, size_t count) {
+    static constexpr char digits[] = "0123456789ABCDEF";
+    std::string result(2 * count, '\0');
+    for (size_t i = 0; i < count; ++i) {
+        result[2 * i] = digits[bytes[i] >> 4];
+        result[2 * i + 1] = digits[bytes[i] & 15];
+    }
+    return result;
+}
+
+}  // namespace lumaris

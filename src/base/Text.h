@@ -1,0 +1,86 @@
+// Text is UTF-8 in std::string everywhere. Names fold by ASCII rules only: the
+// locale of the process plays no part.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+namespace lumaris {
+
+constexpr char AsciiUpper(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; }
+constexpr char AsciiLower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
+std::string AsciiUpper(std::string_view text);
+std::string AsciiLower(std::string_view text);
+
+// -1, 0 or 1; letters differ only by more than their case.
+int CompareNoCase(std::string_view a, std::string_view b);
+inline bool SameText(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && CompareNoCase(a, b) == 0;
+}
+
+// Without the blanks and control characters (below 33) at its ends.
+std::string_view Trim(std::string_view text);
+std::string_view TrimLeft(std::string_view text);
+std::string_view TrimRight(std::string_view text);
+
+// UTF-8 <-> UTF-16, never failing: a byte that starts no character becomes "?", a
+// lone surrogate is dropped.
+std::u16string Utf8ToUtf16(std::string_view text);
+std::string Utf16ToUtf8(std::u16string_view text);
+
+// The start of the UTF-8 text that fits in `room` bytes and ends with a whole
+// character.
+std::string_view CutUtf8(std::string_view text, size_t room);
+
+class TFormatArg;
+std::string FormatArgs(std::string_view format, const TFormatArg* args, size_t count);
+
+// One argument of Format: an integer, a float or a text.
+class TFormatArg {
+public:
+    template <class T, std::enable_if_t<std::is_integral_v<T>, int> = 0>
+    TFormatArg(T value) : integer_(int64_t(value)), size_(sizeof(T)), isSigned_(std::is_signed_v<T>) {}
+    TFormatArg(double value) : kind_(Kind::Float), float_(value) {}
+    TFormatArg(std::string_view value) : kind_(Kind::Text), text_(value) {}
+    TFormatArg(const std::string& value) : TFormatArg(std::string_view(value)) {}
+    TFormatArg(const char* value) : TFormatArg(std::string_view(value)) {}
+
+private:
+    friend std::string FormatArgs(std::string_view format, const TFormatArg* args, size_t count);
+    enum class Kind { Integer, Float, Text } kind_ = Kind::Integer;
+    int64_t integer_ = 0;
+    double float_ = 0;
+    std::string_view text_;
+    size_t size_ = 8;
+    bool isSigned_ = true;
+};
+
+// Fills %s, %d, %u, %x, %X, %g, %f (with width and precision) and %%, as the
+// message texts of this system write them. %s takes a number too. A missing
+// argument leaves its placeholder as it stands.
+template <class... Args>
+std::string Format(std::string_view format, const Args&... args) {
+    if constexpr (sizeof...(args) == 0) {
+        return FormatArgs(format, nullptr, 0);
+    } else {
+        const TFormatArg list[] = {TFormatArg(args)...};
+        return FormatArgs(format, list, sizeof...(args));
+    }
+}
+
+// Numbers as text, and back. The Try forms return false and leave `value` alone
+// when the text (blanks around it allowed) is no number or doesn't fit; the others
+// raise EConvertError.
+bool TryToInt64(std::string_view text, int64_t& value);
+bool TryToUInt64(std::string_view text, uint64_t& value);
+bool TryToDouble(std::string_view text, double& value);
+int64_t ToInt64(std::string_view text);   // "'%s' is not a valid integer value"
+double ToDouble(std::string_view text);   // "'%s' is not a valid floating point value"
+std::string DoubleToText(double value);   // up to 15 significant digits: 0.1, 1E20, NAN, INF
+
+std::string ToHex(const uint8_t* bytes, size_t count);  // upper case
+
+}  // namespace lumaris

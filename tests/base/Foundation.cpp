@@ -1,0 +1,92 @@
+// Text, decimals, dates, variants and shared values: what every room stands on.
+#include <gtest/gtest.h>
+
+#include "base/Text.h"
+#include "base/Variant.h"
+
+using namespace lumaris;
+
+TEST(Format, FillsTheFormsThatMessagesUse) {
+    EXPECT_EQ(Format("Socket Error Code: %d($%X)", 111, 111), "Socket Error Code: 111($6F)");
+    EXPECT_EQ(Format("%s=%s, 100%%", "a", 7), "a=7, 100%");
+    EXPECT_EQ(Format("%.8x", int32_t(-1)), "ffffffff");
+    EXPECT_EQ(Format("%s and %s", "one"), "one and %s");
+    EXPECT_EQ(Format("%d", uint64_t(-1)), "18446744073709551615");
+}
+
+TEST(Text, NumbersRoundTrip) {
+    EXPECT_EQ(DoubleToText(0.1), "0.1");
+    EXPECT_EQ(DoubleToText(1e20), "1E20");
+    EXPECT_EQ(DoubleToText(-1.5e-9), "-1.5E-9");
+    int64_t value = 5;
+    EXPECT_FALSE(TryToInt64("9223372036854775808", value));
+    EXPECT_FALSE(TryToInt64("1x", value));
+    EXPECT_FALSE(TryToInt64("", value));
+    EXPECT_EQ(value, 5);
+    EXPECT_TRUE(TryToInt64(" +12 ", value));
+    EXPECT_EQ(value, 12);
+}
+
+TEST(Text, UtfConversionsNeverFail) {
+    EXPECT_EQ(Utf16ToUtf8(Utf8ToUtf16("a€\xF0\x9F\x98\x80z")), "a€\xF0\x9F\x98\x80z");
+    EXPECT_EQ(Utf8ToUtf16("\xC3\x28"), u"?(");
+    EXPECT_EQ(Utf8ToUtf16("\xE2\x82"), u"??");
+    EXPECT_EQ(Utf16ToUtf8(u"a\xD83Dz"), "az");
+    EXPECT_EQ(CutUtf8("€€", 5), "€");
+}
+
+TEST(Bcd, TextRoundTrips) {
+    const char* cases[][2] = {{"123.4500", "123.4500"}, {"-0.05", "-0.05"}, {"1.5E3", "1500"}, {"1E-3", "0.001"},
+                              {"0", "0"}, {"007", "7"}, {".5", "0.5"}, {"-9223372036854775808", "-9223372036854775808"}};
+    for (auto& [text, expected] : cases) EXPECT_EQ(BcdToText(BcdFromText(text)), expected) << text;
+    for (const char* bad : {"", "-", "1.2.3", "1e", "abc", "1E70"}) EXPECT_THROW(BcdFromText(bad), EConvertError) << bad;
+    EXPECT_EQ(BcdToInt64(BcdFromInt64(INT64_MIN)), INT64_MIN);
+}
+
+TEST(TimeStamp, DayNumbersMatchTheCalendar) {
+    EXPECT_EQ(DayNumber(1, 1, 1), 1);
+    EXPECT_EQ(DayNumber(1899, 12, 30), 693594);
+    for (int32_t number = -800000; number < 3700000; number += 97) {
+        int year, month, day;
+        DateOfDayNumber(number, year, month, day);
+        ASSERT_EQ(DayNumber(year, month, day), number);
+    }
+    TSQLTimeStamp before{1899, 12, 29, 6, 0, 0, 0};
+    EXPECT_DOUBLE_EQ(ToDateTime(before).Days, -1.25);
+    EXPECT_EQ(ToSQLTimeStamp({-1.25}), before);
+    TSQLTimeStamp now{2024, 2, 29, 23, 59, 59, 999000};
+    EXPECT_EQ(ToSQLTimeStamp(ToDateTime(now)), now);
+}
+
+TEST(Variant, ConvertsBetweenKinds) {
+    EXPECT_EQ(TVariant("42").AsInt64(), 42);
+    EXPECT_EQ(TVariant(2.5).AsInt64(), 2);
+    EXPECT_EQ(TVariant(u"é").AsText(), "é");
+    EXPECT_EQ(TVariant(TCurrency{-5}).AsText(), "-0.0005");
+    EXPECT_EQ(TVariant(int8_t(3)), TVariant(uint64_t(3)));
+    EXPECT_THROW(TVariant(1e19).AsInt64(), EConvertError);
+    EXPECT_THROW(TVariant().AsInt64(), EVariantError);
+    EXPECT_THROW(TVariant(uint64_t(1) << 63).AsInt64(), EConvertError);
+    EXPECT_TRUE(TVariant("true").AsBool());
+}
+
+TEST(SharedObject, SlotsOwnOneReference) {
+    static int alive = 0;
+    struct TProbe : TSharedObject {
+        TProbe() { ++alive; }
+        ~TProbe() override { --alive; }
+    };
+    alignas(8) char memory[16] = {};
+    char* slot = memory + 3;  // slots may be unaligned
+    {
+        auto probe = MakeRef<TProbe>();
+        SetSlotObject(slot, probe);
+        EXPECT_EQ(probe->RefCount(), 2);
+        SetSlotObject(slot, probe);
+        EXPECT_EQ(probe->RefCount(), 2);
+    }
+    EXPECT_EQ(alive, 1);
+    ReleaseSlotObject(slot);
+    EXPECT_EQ(alive, 0);
+    EXPECT_EQ(SlotObject(slot), nullptr);
+}
