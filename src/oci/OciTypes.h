@@ -28,6 +28,61 @@ enum TDescriptorType : uint32_t {
     DescriptorXmlStream = 74,
 };
 
+// What the value buffer of a bind or define holds. Lengths and indicators are 16-bit.
+enum TExternalType : uint16_t {
+    TypeChar = 1,         // text, its length counted in the length array
+    TypeInteger = 3,      // signed, of 1, 2, 4 or 8 bytes as the value size says, both ways
+    TypeFloat = 4,        // an 8-byte double
+    TypeVarNum = 6,       // a length byte and NUMBER bytes, 22 in all
+    TypeLong = 8,
+    TypeDate = 12,        // the 7-byte DATE
+    TypeBinaryFloat = 21,
+    TypeBinaryDouble = 22,
+    TypeRaw = 23,
+    TypeLongRaw = 24,
+    TypeUnsigned = 68,    // like TypeInteger, unsigned
+    TypeFixedChar = 96,
+    TypeRowId = 104,
+    TypeObject = 108,
+    TypeRef = 110,
+    TypeClob = 112,
+    TypeBlob = 113,
+    TypeBFile = 114,
+    TypeCFile = 115,
+    TypeCursor = 116,     // a statement handle
+    // The value's own bytes, 7 to 11 and 7 to 13 of them, without a descriptor. A define
+    // of TypeTimeStampBytes takes every kind of TIMESTAMP column and gives the wall time
+    // that TypeTimeStamp would give: region, offset and session zone already applied.
+    TypeTimeStampBytes = 180,
+    TypeTimeStampTZBytes = 181,
+    TypeTimeStamp = 187,  // a date-time descriptor
+    TypeTimeStampTZ = 188,
+    TypeIntervalYM = 189, // an interval descriptor
+    TypeIntervalDS = 190,
+    TypeBoolean = 252,
+};
+
+// Numbers of OCIAttrGet and OCIAttrSet.
+enum TAttribute : uint32_t {
+    AttrDataSize = 1, AttrDataType = 2, AttrName = 4, AttrPrecision = 5, AttrScale = 6, AttrIsNull = 7,
+    AttrTypeName = 8, AttrSchemaName = 9, AttrFractionPrecision = 16, AttrCharsetId = 31,
+    AttrCharsetForm = 32, AttrCharSize = 286,
+    // Statements. AttrPrefetchRows is set before the execution: so many rows of a query
+    // come with its reply, before there are defines, and later fetches take them first.
+    AttrRowCount = 9, AttrSqlFunction = 10, AttrPrefetchRows = 11, AttrPrefetchMemory = 13,
+    AttrParamCount = 18, AttrRowId = 19, AttrStmtType = 24, AttrParseErrorOffset = 129,
+    AttrStmtState = 182, AttrLobPrefetchSize = 439, AttrLobPrefetchLength = 440,
+    AttrImplicitResultCount = 463,
+    // Service context, server and session.
+    AttrServer = 6, AttrSession = 7, AttrUserName = 22, AttrPassword = 23, AttrClientId = 278,
+    AttrUnauthorizedBanner = 307, AttrAuditBanner = 308,
+    // Of a direct service context only, set before OCISessionBegin. The first two are
+    // int32; the rest are addresses of the option objects of transport/, with size 0.
+    // AttrCharsetId and AttrCharsetName choose the client's character set.
+    AttrCharsetName = 20, AttrConnectTimeout = 10001, AttrIPVersion = 10002, AttrIOHandler = 10004,
+    AttrSSLOptions = 10005, AttrSSHOptions = 10006, AttrHttpOptions = 10007, AttrProxyOptions = 10008,
+};
+
 // Modes of OCIStmtExecute (a bit set) and of OCIEnvCreate.
 enum TMode : uint32_t {
     ModeDefault = 0,
