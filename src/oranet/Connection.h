@@ -1,0 +1,78 @@
+// The connection of a direct session: finds a listener that answers and agrees with it
+// on a TNS session. What travels then: Marshal.h.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "oranet/Marshal.h"
+
+namespace lumaris {
+
+// One address to try, defaults filled in. An empty service name means the SID counts.
+struct TNetServerAddress {
+    std::string Protocol = "TCP";
+    std::string Host = "localhost";
+    std::string Port = "1521";
+    std::string SID;
+    std::string ServiceName;
+    std::string Server;            // DEDICATED, SHARED... or empty
+    std::string SSLServerCertDN;
+};
+
+// What a connection can travel through besides plain TCP: pointers that the Oracle
+// layer passes through attributes 10004 to 10008. Not owned.
+struct TNetTransportOptions {
+    void* Argument = nullptr;
+    void* SSLOptions = nullptr;
+    void* SSHOptions = nullptr;
+    void* HttpOptions = nullptr;
+    void* ProxyOptions = nullptr;
+};
+
+class TTNSConnection : public TTtcStream {
+public:
+    uint8_t IPVersion = 0;
+    TNetTransportOptions Options;
+
+    // Tries the addresses in turn, beginning with the one that answered last. Raises the
+    // most telling of their errors when none does. `timeout` is in seconds.
+    void ConnectAddressList(const std::vector<TNetServerAddress>& addresses, int timeout);
+
+    // "host:port,host:port": every address of the last connect, for error texts.
+    const std::string& AddressText() const { return addressText_; }
+    // What the listener said when it accepted.
+    const std::string& AcceptData() const { return acceptData_; }
+
+private:
+    void Connect(TNetServerAddress address, int port, int timeout);
+    void SendConnect(const std::string& connectData);
+    void ParseAccept(size_t length);
+
+    size_t addressIndex_ = 0;
+    std::string addressText_;
+    std::string acceptData_;
+};
+
+// The hold that a service context and its statements have on one connection. When the
+// service context goes, the connection goes with it, whoever still holds on.
+class TNetConnectionRef {
+public:
+    TNetConnectionRef() = default;
+    explicit TNetConnectionRef(std::unique_ptr<TTNSConnection> connection)
+        : holder_(std::make_shared<std::unique_ptr<TTNSConnection>>(std::move(connection))) {}
+
+    bool HasConnection() const { return holder_ && *holder_; }
+    // ORA-12571 when there is none.
+    TTNSConnection& Get() const {
+        if (!HasConnection()) RaiseNoConnection();
+        return **holder_;
+    }
+    void ReleaseConnection() { if (holder_) holder_->reset(); }
+
+private:
+    std::shared_ptr<std::unique_ptr<TTNSConnection>> holder_;
+};
+
+}  // namespace lumaris

@@ -1,0 +1,16 @@
+#include "oranet/NetErrors.h"
+
+#include "base/Text.h"
+
+namespace lumaris {
+
+ENetError::ENetError(int code) : EError(Format("Net error %d", code)), code_(code) {}
+
+EProtocolError::EProtocolError(int code) : EDBError(code, Format("Unknown error %d", code)) {}
+
+void RaiseEndOfFile() { throw EDBError(3113, "ORA-03113: end-of-file on communication channel\n"); }
+void RaiseNotConnected() { throw EDBError(3114, "ORA-03114: not connected to ORACLE\n"); }
+void RaiseNoConnection() { throw EDBError(12571, "ORA-12571: TNS:packet writer failure\n"); }
+void RaiseNotSupported() { throw EError("Function is not supported"); }
+
+}  // namespace lumaris

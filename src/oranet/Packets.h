@@ -1,0 +1,110 @@
+// TNS packets: everything that a direct connection sends and receives.
+//
+// A packet is an 8-byte header and its body, integers big-endian:
+//   length (2, header included) | 0 0 | type | flags 0 | 0 0
+// Above TNS version 314 the length takes all of the first four bytes.
+//
+// A DATA packet (type 6) goes on with 2 bytes of data flags and carries a piece of the
+// TTC stream from offset 10. A MARKER (type 12, 11 bytes) ends with 1, 0 and the kind:
+// 1 break, 2 reset.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "base/Bytes.h"
+#include "oranet/NetErrors.h"
+#include "oranet/NetTransport.h"
+#include "oranet/Ttc.h"
+
+namespace lumaris {
+
+class TAnoNegotiator;
+
+enum TPacketType : uint8_t {
+    PacketConnect = 1, PacketAccept = 2, PacketRefuse = 4, PacketRedirect = 5, PacketData = 6,
+    PacketResend = 11, PacketMarker = 12,
+};
+
+// One thread uses a stream, except for SendBreak.
+class TPacketStream {
+public:
+    TPacketStream();
+    virtual ~TPacketStream();
+    TPacketStream(const TPacketStream&) = delete;
+    TPacketStream& operator=(const TPacketStream&) = delete;
+
+    bool IsConnected() const;
+    void CheckConnected() const;  // ORA-03114
+
+    // Sends what was written as one DATA packet. Reading does this by itself.
+    void FlushData(uint16_t dataFlags = 0);
+    // Makes the next DATA packet with a payload current, after flushing. Answers breaks
+    // on the way; raises ENetBreak when the server ended one with an error.
+    void ReceiveData();
+
+    // Tells the server to stop the call that runs. Callable from any thread.
+    void SendBreak();
+    // Answers the server's message 19.
+    void SendByte19Reply();
+
+    // Drops the request under construction. False when a part of it has left already:
+    // the connection can then only be closed.
+    bool DiscardRequest();
+    // True between two calls: no request begun, no reply outstanding or half read.
+    bool IsIdle() const { return writePos_ == PayloadStart && !awaitingReply_ && readPos_ == received_; }
+    // Grows with every request, so that the owner of queued messages knows theirs.
+    uint32_t RequestNumber() const { return requestNumber_; }
+
+    // Says goodbye (a DATA packet with flags 64) and closes; the stream can connect anew.
+    void Disconnect();
+    // Closes without a word: the position in the stream is lost.
+    void Abort();
+
+    // The room for data once packets are sealed.
+    void SetSendLimit(size_t checksumLength, bool blockCipher);
+
+    TAnoNegotiator& Negotiator() { return *negotiator_; }
+
+protected:
+    static constexpr size_t HeaderSize = 8;
+    static constexpr size_t PayloadStart = 10;
+
+    struct TPacket {
+        size_t Length;  // without what sealing added
+        uint8_t Type;
+    };
+    void SendPacket(size_t length, TPacketType type);
+    TPacket ReceivePacket();
+    void WriteRaw(TByteView packet);
+    void ReadRaw(size_t offset, size_t count);
+
+    // Takes the stream of a new connection attempt and forgets the state of the last.
+    void StartTransport(std::unique_ptr<TNetTransport> transport);
+    void DropTransport();
+
+    std::unique_ptr<TNetTransport> transport_;
+    std::unique_ptr<TAnoNegotiator> negotiator_;
+    int sdu_ = DefaultSDU;
+    int tdu_ = DefaultTDU;
+    size_t sendLimit_ = DefaultSDU;  // the longest packet before sealing
+
+    TBytes send_;     // the DATA packet under construction, payload from offset 10
+    TBytes receive_;  // the packet received last
+    size_t writePos_ = PayloadStart;
+    size_t received_ = 0;
+    size_t readPos_ = 0;
+
+private:
+    void SendMarker(uint8_t kind);
+    void ResetBreak(bool pending);
+
+    // Held for each whole packet that is written, and while the transport is replaced:
+    // a break from another thread must not land inside a packet.
+    std::mutex writing_;
+    bool awaitingReply_ = false;
+    bool requestSent_ = false;  // a part of the request under construction has left
+    uint32_t requestNumber_ = 0;
+};
+
+}  // namespace lumaris

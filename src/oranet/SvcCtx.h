@@ -1,0 +1,148 @@
+// The service context: one session of a direct connection, with everything that was
+// agreed with its server, and the calls that are no statements.
+//
+// A call is a message: 3, function code, 0 (and one more 0 from level 25), its fields.
+// A reply ends with an error block (message 4), with 9, or with a warning (15), and is
+// read to its last byte before the next call is written.
+#pragma once
+
+#include <exception>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "oranet/Connection.h"
+#include "oranet/Handles.h"
+
+namespace lumaris {
+
+class TNetLogon;
+
+// The address of a row as an error block or a row gives it: 13 bytes (kind, object,
+// file, block and slot, big-endian), or the bytes of a logical one.
+struct TNetRowid {
+    std::array<uint8_t, 13> Physical{};
+    TBytes Logical;
+};
+
+// What an error block says about the statement that ran.
+struct TNetStmtResult {
+    uint32_t RowCount = 0;
+    int32_t CursorId = 0;  // kept once it isn't 0
+    int16_t ParseErrorOffset = 0;
+    uint16_t SqlCommand = 0;
+    TNetRowid LastRowid;
+};
+
+class TNetSvcCtx final : public TNetHandle {
+public:
+    explicit TNetSvcCtx(TNetEnvHandle* env);
+    ~TNetSvcCtx() override;
+    int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
+    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
+
+    // -- The session. These catch everything and answer a status.
+    int32_t Logon(TNetErrorHandle* error, uint32_t credentials, uint32_t mode);
+    int32_t Logoff(TNetErrorHandle* error);
+    int32_t Commit(TNetErrorHandle* error);
+    int32_t Rollback(TNetErrorHandle* error);
+    int32_t ChangePassword(TNetErrorHandle* error, const void* user, uint32_t userSize, const void* oldPassword,
+                           uint32_t oldSize, const void* newPassword, uint32_t newSize);
+    // Ends the call that runs in another thread; it fails there with ORA-01013.
+    int32_t Break(TNetErrorHandle* error);
+    int32_t GetServerVersionText(void* buffer, uint32_t size);
+
+    // -- For everyone who makes calls.
+
+    // ORA-12571 when there is none.
+    TTNSConnection& GetConnection() const { return Connection.Get(); }
+
+    void WriteFunctionHeader(uint8_t function);
+    // The reply of a call without result data.
+    int32_t ReadCallReply(TNetErrorHandle* error);
+    // Message 4 behind its type byte. Returns 0, 1 (ORA-24344) or -1, with code and text
+    // in `error`; `error` and `result` may be null.
+    int32_t ReadErrorBlock(TNetErrorHandle* error, int32_t& code, TNetStmtResult* result = nullptr);
+    // Message 15 behind its type byte. Returns 0 or 1.
+    int32_t ReadReturnStatus(TNetErrorHandle* error);
+    // A row address in an error block's two forms.
+    void ReadRowid(std::array<uint8_t, 13>& physical);
+    void ReadRowidValue(TNetRowid& rowid);
+
+    // Runs `body`, which answers a status, and turns whatever it raises into one.
+    template <class F>
+    int32_t Guard(TNetErrorHandle* error, TNetStmtResult* result, F&& body) {
+        try {
+            return body();
+        } catch (...) {
+            return StoreException(error, result);
+        }
+    }
+    // Called while an exception is handled: code and text into `error`, -1 or 100 as the
+    // status. Never raises. A connection whose position in the stream is lost, as after
+    // any exception in the middle of a reply, is closed: later calls get ORA-03114.
+    int32_t StoreException(TNetErrorHandle* error, TNetStmtResult* result = nullptr) noexcept;
+
+    // -- Work for the server that waits for the next call.
+    void QueueCursorClose(int32_t cursorId) { cursorCloses_.push_back(cursorId); }
+    void QueueTempLobFree(TByteView locator);  // its first 2 + length bytes are copied
+    // Writes what is queued ahead of the call that is written next.
+    void SendPiggybacks();
+    // Drops a request that could not be finished; what was queued waits again. A request
+    // that has left in part closes the connection.
+    void AbandonRequest();
+
+    bool IsLevel8OrAbove() const { return TTCLevel >= 8; }
+    bool UseOneCallQuery() const { return TTCLevel >= 9; }
+    bool UseOneCallStatement() const { return TTCLevel >= 9; }
+    // From call 59, or by a query when that gave none: 19000, 9201...
+    int32_t GetServerVersionNumber(TNetErrorHandle* error);
+
+    TNetEnvHandle* Env() const { return static_cast<TNetEnvHandle*>(Parent); }
+
+    // -- Set by attributes.
+    TNetServerHandle* Server = nullptr;
+    TNetSessionHandle* Session = nullptr;
+    int32_t ConnectTimeout = 0;
+    uint16_t ClientCharsetId = 0;  // 0 until set or chosen at attach
+
+    // -- What was agreed with the server.
+    TNetConnectionRef Connection;
+    bool LoggedOn = false;
+    uint8_t TTCLevel = 0;                 // 4 to 25: which fields a message has
+    uint16_t ServerVersion = 0;           // by the level: 8100, 11200, 19000...
+    int32_t ServerVersionNumber = 0;      // by the server's own word
+    std::string VersionBanner;
+    std::string AuditBanner;
+    TBytes ServerCompileCaps;
+    TBytes ServerRuntimeCaps;
+    uint16_t ServerCharsetId = 0;
+    uint16_t ServerNationalCharsetId = 0;
+    bool ConvertTimeZones = false;        // TIMESTAMP WITH TIME ZONE values need conversion
+    int32_t MaxIdentifierLength = 30;
+    int32_t MaxVarcharSize = 4000;        // of a VARCHAR2 column, in bytes
+    int32_t MaxStringSize = 4000;         // of a string in PL/SQL or a value sent at once
+    int32_t DbTimeZoneOffset = 0;         // minutes
+    int32_t ClientUtcOffset = 0;          // minutes, positive east of UTC
+    int64_t SessionTimeZone = 0;          // region index; or -1 below and the minutes above
+
+    // Statements that the LOB calls keep for reuse; freed at logoff.
+    std::unique_ptr<TNetHandle> LobStatements[2];
+
+private:
+    void Attach(bool passwordChange);
+    void SendVersionRequest();
+    void ReadVersionReply();
+    void RunSessionSetup(TNetErrorHandle* error);
+    void CloseConnection();
+
+    std::unique_ptr<TNetLogon> logon_;
+    std::vector<int32_t> cursorCloses_;
+    std::vector<TBytes> tempLobFrees_;
+    std::vector<int32_t> sentCursorCloses_;  // written into request sentWith_
+    std::vector<TBytes> sentTempLobFrees_;
+    uint32_t sentWith_ = 0;
+};
+
+}  // namespace lumaris
