@@ -1,0 +1,141 @@
+// Large values: the contents of BLOB, CLOB and LONG columns in memory.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/SharedObject.h"
+#include "base/Text.h"
+
+namespace lumaris {
+
+// The bytes of a large value. They stand in one piece of memory that grows in place
+// (the system moves its pages, not its bytes), so readers need no copy. Blobs share
+// one TQVBlobData until one of them writes.
+class TQVBlobData final : public TSharedObject {
+public:
+    TQVBlobData() = default;
+    TQVBlobData(const TQVBlobData& other);  // a copy with one reference
+
+    uint64_t Size() const { return size_; }
+    TByteView Bytes() const { return {data_, size_}; }
+    // No value at all, in contrast to an empty one.
+    bool IsNull() const { return isNull_ && size_ == 0; }
+
+    void Write(uint64_t position, TByteView bytes);  // behind the end: appends
+    void SetSize(uint64_t size);                     // new bytes are 0
+    void Clear() { SetSize(0); isNull_ = true; }
+
+    // Room for at least `count` bytes behind the end, to be filled by the caller, who
+    // then says with Append how many there are. The next change ends the span.
+    std::span<uint8_t> Reserve(size_t count);
+    void Append(size_t count);
+
+    // Changes with every change of the contents.
+    uint32_t Version() const { return version_; }
+
+private:
+    ~TQVBlobData() override;
+    void Grow(uint64_t size);
+
+    uint8_t* data_ = nullptr;
+    uint64_t size_ = 0;
+    uint64_t capacity_ = 0;
+    uint32_t version_ = 0;
+    bool isNull_ = true;
+};
+
+// A large value as records and parameters hold it: bytes or UTF-8 text, or UTF-16 text
+// when IsUnicode. With EnableRollback the first change keeps the old contents, until
+// Commit drops them or Cancel brings them back.
+//
+// The server LOBs derive from it: CheckValue is called before every look at the
+// contents, so that they can be loaded on first use.
+class TBlob : public TSharedObject {
+public:
+    explicit TBlob(bool isUnicode = false);
+
+    virtual TRef<TBlob> CreateClone() const { return MakeRef<TBlob>(isUnicode_); }
+    virtual void CheckValue() {}
+    virtual void FreeLob() {}  // gives up the value on the server
+
+    bool IsUnicode() const { return isUnicode_; }
+    virtual void SetIsUnicode(bool isUnicode);  // converts the text that is there
+
+    // Positions and sizes are bytes of the blob's own form.
+    virtual uint64_t GetSize() { return data_->Size(); }
+    virtual void SetSize(uint64_t size);  // takes no rollback copy
+    virtual uint64_t GetSizeAnsi();       // of the contents as UTF-8,
+    virtual uint64_t GetSizeUni();        //   and as UTF-16, whatever their form
+    // Copies what fits from `position` on; returns the bytes copied.
+    virtual uint64_t Read(uint64_t position, std::span<uint8_t> dest);
+    virtual void Write(uint64_t position, TByteView bytes);  // behind the end: appends
+    virtual void Clear();                                    // the value is null then
+    virtual void Truncate(uint64_t size);
+
+    bool IsNull() { CheckValue(); return data_->IsNull(); }
+    bool IsEmpty() { CheckValue(); return data_->Size() == 0; }
+
+    // The whole contents where they stand, until the next change.
+    TByteView Contents() { CheckValue(); return data_->Bytes(); }
+    // As text of either form. The view lasts until the next change; a conversion is
+    // done once and kept.
+    std::string_view Utf8();
+    std::u16string_view Utf16();
+
+    std::string GetAsString() { return std::string(Utf8()); }
+    std::u16string GetAsWideString() { return std::u16string(Utf16()); }
+    TBytes GetAsBytes() { TByteView bytes = Contents(); return {bytes.begin(), bytes.end()}; }
+    void SetAsString(std::string_view text);
+    void SetAsWideString(std::u16string_view text);
+    void SetAsBytes(TByteView bytes) { Clear(); Write(0, bytes); }
+    void Assign(TBlob& source);  // form and contents
+
+    void AddCR();     // every line feed without a carriage return gets one
+    void RemoveCR();  // and back
+
+    void LoadFromFile(const std::string& fileName);
+    void SaveToFile(const std::string& fileName);
+
+    // Bytes that arrive from the server: no rollback copy is taken. See TQVBlobData.
+    std::span<uint8_t> Reserve(size_t count) { return OwnData().Reserve(count); }
+    void Append(size_t count) { OwnData().Append(count); }
+
+    void EnableRollback() { cached_ = true; }
+    bool HasRollback() const { return bool(rollback_); }
+    virtual void SaveToRollback();  // EError "Blob must be in cached mode"
+    virtual void Commit() { rollback_ = nullptr; }
+    virtual void Cancel();
+    // Shows the old contents, if there are any, until switched off again.
+    void UseRollback(bool on);
+    bool ShowsRollback() const { return bool(saved_); }
+
+    // The contents, shared with other blobs or taken from one.
+    const TRef<TQVBlobData>& GetData() const { return data_; }
+    const TRef<TQVBlobData>& GetRollback() const { return rollback_; }
+    void SetData(TRef<TQVBlobData> data);
+    // A blob that shares the contents, or the old ones when there are any.
+    TRef<TBlob> Clone(bool fromRollback = false, bool shareData = true);
+
+protected:
+    TQVBlobData& OwnData();  // for a change: no longer shared
+    void KeepOld() { if (cached_ && !rollback_) SaveToRollback(); }
+
+private:
+    template <class TText>
+    void ConvertLineEnds(bool expand);
+
+    TRef<TQVBlobData> data_;
+    TRef<TQVBlobData> rollback_;
+    TRef<TQVBlobData> saved_;  // the current contents while the old ones are shown
+    bool isUnicode_;
+    bool cached_ = false;
+
+    // The contents in the other text form, of this version of this data.
+    TRef<TQVBlobData> converted_;
+    uint32_t convertedVersion_ = 0;
+    std::string utf8_;
+    std::u16string utf16_;
+};
+
+}  // namespace lumaris

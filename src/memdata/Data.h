@@ -1,0 +1,336 @@
+// The base of every record set: fields, the layout of records, and values in and out
+// of a record buffer.
+//
+// A record is RecordSize() bytes: the slots of the fields in order, then one null flag
+// for each field, then a pad byte to an even size. A slot is a 2-byte length, when the
+// type has one, and the value or its address. Buffers with room for CalcRecordSize()
+// bytes more hold the calculated fields and their flags there.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/Variant.h"
+#include "memdata/Blob.h"
+#include "memdata/Blocks.h"
+#include "memdata/FieldDesc.h"
+#include "memdata/StringHeap.h"
+
+namespace lumaris {
+
+class TData;
+class TFilter;
+class TConstraint;
+struct TExpressionNode;
+struct TSortColumn;
+
+// What a record keeps of a variant field.
+class TVariantObject final : public TSharedObject {
+public:
+    TVariant Value;
+};
+
+enum TDateFormat : uint8_t {
+    dfMSecs,     // double: milliseconds since the start of 0001-01-01, which is day 1
+    dfDateTime,  // double: days since 1899-12-30
+    dfTime,      // int32: milliseconds since midnight
+    dfDate,      // int32: day number, 0001-01-01 is 1
+};
+
+// Options of a comparison; a partial match gives 0 and no match 1.
+enum TCompareOptions : uint8_t {
+    coNone = 0,
+    coCaseInsensitive = 1,
+    coPartialKey = 2,      // the key begins the field's value
+    coPartialCompare = 4,  // the key occurs in it
+    coOrdinalCompare = 8,  // by code, not by the locale
+    coInvertNullOrder = 16,
+};
+constexpr TCompareOptions operator|(TCompareOptions a, TCompareOptions b) { return TCompareOptions(int(a) | int(b)); }
+
+enum TUpdateRecKind : uint8_t { ukUpdate, ukInsert, ukDelete };
+using TUpdateRecKinds = uint8_t;  // bit n for kind n
+constexpr TUpdateRecKinds ukAll = 7;
+
+// `Order` is -1 when there was no current record.
+struct TRecBookmark {
+    int32_t RefreshIteration = 0;
+    TItem* Item = nullptr;
+    uint32_t Serial = 0;
+    int32_t Order = -1;
+};
+
+// A record buffer of a caller, with room for the calculated fields. It owns its bytes,
+// not the values they point at: those go with TData::FreeComplexFields.
+class TRecordBuffer {
+public:
+    explicit TRecordBuffer(const TData& data);
+    uint8_t* Get() { return bytes_.data(); }
+    operator uint8_t*() { return bytes_.data(); }
+
+private:
+    TBytes bytes_;
+};
+
+// REQUIRES of every concrete class: its destructor calls Close, so that the hooks below
+// are still there.
+class TData {
+public:
+    explicit TData(const TTypeRules& rules = TTypeRules::Engine());
+    virtual ~TData();
+    TData(const TData&) = delete;
+    TData& operator=(const TData&) = delete;
+
+    // --- Life: Prepare, Open, Close, Unprepare. Open alone is enough. ---
+    virtual void Prepare();
+    virtual void Unprepare();
+    void Open();
+    void Close();
+    virtual void Reopen();
+    virtual bool IsFullReopen() { return true; }
+    bool Active() const { return active_; }
+    bool Prepared() const { return prepared_; }
+
+    // Makes this data a view of another: fields, heap, filter and records are shared.
+    // The source closes its views, the last one first.
+    virtual void AttachToData(TData* source);
+    virtual void DetachFromData();
+    bool IsAttached() const { return parent_ != nullptr; }
+
+    // --- Fields and layout ---
+    const TTypeRules& TypeRules() const { return rules_; }
+    TFieldDescs& FieldDescs() const { return *fieldDescs_; }
+    TStringHeap& StringHeap() const { return *stringHeap_; }
+    TFieldDesc* FindField(std::string_view name) const { return fieldDescs_->FindField(name); }
+    TFieldDesc& FieldByName(std::string_view name) const { return fieldDescs_->FieldByName(name); }
+    int32_t RecordSize() const { return recordSize_; }
+    int32_t CalcRecordSize() const { return calcRecordSize_; }
+    bool HasBlobFields() const { return hasBlobFields_; }
+    bool HasComplexFields() const { return hasComplexFields_; }  // some slot holds an address
+
+    // Describes the fields again and lays out the record.
+    virtual void InitFields();
+    virtual void ClearFields();
+    virtual std::unique_ptr<TFieldDesc> CreateFieldDesc() const { return std::make_unique<TFieldDesc>(rules_); }
+    // Adds a field for each attribute of the type, and for theirs; of an array type one
+    // for each element, at most 100, named "[0]" on.
+    void InitObjectFields(const TObjectType& type, TFieldDesc* parent);
+
+    // --- Null flags ---
+    virtual bool GetNull(const TFieldDesc& field, uint8_t* record);
+    virtual void SetNull(const TFieldDesc& field, uint8_t* record, bool isNull);
+    virtual bool GetChanged(const TFieldDesc&, const uint8_t*) { return false; }
+    virtual void SetChanged(const TFieldDesc&, uint8_t*, bool) {}
+
+    // --- Values as bytes, in the form that callers and converters use ---
+    //
+    // Text comes with a zero character; numbers as their type says, but fdtUInt32 as
+    // uint64 and fdtSingle as double; fdtDate and fdtTime as int32 and fdtDateTime as
+    // double (dfDate, dfTime, dfMSecs); fdtVarBytes and fdtExtVarBytes as a 2-byte
+    // length and the bytes; a blob or object as its address.
+
+    // False when the field is null; the address of an object is handed out all the same.
+    // Without `dest` only tells that.
+    bool GetField(const TFieldDesc& field, uint8_t* record, void* dest, uint16_t& length, bool convert = true);
+    // A nullptr stores null.
+    void PutField(const TFieldDesc& field, uint8_t* record, const void* source, uint16_t length,
+                  bool convert = true, bool noRounding = false);
+    // One value from its slot into the caller's form, and back. `convert` is for record
+    // sets that attach converters to fields.
+    virtual void GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest,
+                              bool convert);
+    virtual void PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* lengthSlot, const uint8_t* source,
+                              uint16_t length, bool convert, bool noRounding);
+    // Between a date in a record and the other forms.
+    virtual void GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const;
+    virtual void PutDateToBuf(uint8_t* slot, const void* source, bool hasParent, TDateFormat format) const;
+
+    // The value where it stands, converted when the field has a converter.
+    TValueRef GetMappedData(const TFieldDesc& field, uint8_t* record);
+    // Converts `value` for GetMappedData; its Kind must say what the result is.
+    virtual TValueRef GetMappedDataBuf(const TFieldDesc&, TValueRef value) { return value; }
+
+    // An attribute of a structured field.
+    TValueRef GetChildField(const TFieldDesc& field, uint8_t* record);
+    bool GetChildFieldIsNull(const TFieldDesc& field, uint8_t* record);
+    void PutChildField(const TFieldDesc& field, uint8_t* record, const uint8_t* source, uint16_t length);
+
+    // Line feeds come out of text fields as pairs of carriage return and line feed.
+    virtual bool GetConvertEOL() const { return false; }
+    virtual void SetRightTrimFixedText(bool on) { rightTrimFixedText_ = on; }
+    void SetRightTrimVarText(bool on) { rightTrimVarText_ = on; }
+    bool RightTrimText(bool fixed) const { return fixed ? rightTrimFixedText_ : rightTrimVarText_; }
+
+    // --- Values as variants ---
+    TVariant GetFieldAsVariant(const TFieldDesc& field, uint8_t* record, bool useRollback = false);
+    TVariant GetMappedFieldAsVariant(const TFieldDesc& field, uint8_t* record, bool useRollback = false);
+    void PutFieldAsVariant(const TFieldDesc& field, uint8_t* record, const TVariant& value, bool noRounding = false);
+    // EConvertError "Cannot convert type" for a kind that has no variant form.
+    virtual TVariant GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind,
+                                      bool useRollback = false);
+    // `limit` is the field's length when it has a length word, else the slot's size. On
+    // an error the slot keeps its value.
+    virtual void PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKind& kind, uint16_t limit,
+                                  uint16_t scale, const TVariant& value, bool noRounding = false);
+
+    // --- Large and shared values ---
+    TBlob& GetBlob(const TFieldDesc& field, uint8_t* record);  // EError "Field is not BLOB"
+    // The slot takes over the reference and releases what it held.
+    void SetBlob(const TFieldDesc& field, uint8_t* record, TRef<TBlob> blob);
+    // Positions and sizes are bytes of the caller's form: UTF-16 with `asUnicode`, else
+    // UTF-8; a position inside a character means its start. Never writes more than
+    // dest holds, and stops at a whole character.
+    uint64_t ReadBlob(TBlob& blob, uint64_t position, std::span<uint8_t> dest, bool fromRollback, bool asUnicode);
+    void WriteBlob(TBlob& blob, uint64_t position, TByteView bytes, bool asUnicode);
+    uint64_t TruncateBlob(TBlob& blob, uint64_t size, bool asUnicode);
+    uint64_t GetBlobSize(TBlob& blob, bool fromRollback, bool asUnicode);
+    void SetBlobSize(TBlob& blob, uint64_t size, bool asUnicode);
+    void WriteBlob(const TFieldDesc& field, uint8_t* record, uint64_t position, TByteView bytes, bool asUnicode);
+    uint64_t TruncateBlob(const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
+    uint64_t GetBlobSize(const TFieldDesc& field, uint8_t* record, bool fromRollback, bool asUnicode);
+
+    // --- Record buffers. A buffer owns one reference of every value it points at. ---
+    //
+    // A fresh record: no values, every field null.
+    virtual void InitRecord(uint8_t* record);
+    // The values behind the slots that hold addresses; blobs only `withBlobs`. After a
+    // copy of the bytes that is to live on, AddRefComplexFields gives it its references.
+    void CreateComplexFields(uint8_t* record, bool withBlobs);
+    void AddRefComplexFields(uint8_t* record, bool createMissing = false);
+    void FreeComplexFields(uint8_t* record, bool withBlobs);
+    void CopyComplexFields(const uint8_t* source, uint8_t* dest, bool withBlobs);
+    // The steps for one field. Free leaves an empty slot and knows every kind of
+    // TSharedObject; the other two are extended by whoever adds types.
+    virtual void CreateComplexField(uint8_t* record, const TFieldDesc& field);
+    virtual void FreeComplexField(uint8_t* record, const TFieldDesc& field);
+    virtual void CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc& field);
+    // Gives the current record its own copies of the source's values, blobs aside.
+    void CopyRecordValues(const uint8_t* source);
+    virtual void PrepareRecordCopy(const uint8_t*) {}
+
+    // --- Records and position. Without a buffer the functions only move. ---
+    virtual void GetRecord(uint8_t* record) = 0;
+    virtual void GetNextRecord(uint8_t* record = nullptr) = 0;
+    virtual void GetPriorRecord(uint8_t* record = nullptr) = 0;
+    virtual void PutRecord(const uint8_t* record) = 0;
+    virtual void AppendRecord(const uint8_t* record) = 0;
+    virtual void InsertRecord(const uint8_t* record) = 0;
+    virtual void UpdateRecord(const uint8_t* record) = 0;
+    virtual void DeleteRecord() = 0;
+    // Ends an edit of the current record: its blobs keep their changes, or lose them.
+    virtual void PostRecord(uint8_t* record);
+    virtual void CancelRecord(uint8_t* record);
+
+    virtual void SetToBegin() { bof_ = true; eof_ = false; }
+    virtual void SetToEnd() { eof_ = true; bof_ = false; }
+    virtual bool GetEof() const { return eof_; }
+    virtual bool GetBof() const { return bof_; }
+    virtual int32_t GetRecordCount() const { return recordCount_; }
+    virtual int32_t GetRecNo() const { return -1; }
+    virtual void SetRecNo(int32_t) {}
+    virtual TRecBookmark GetBookmark();
+    virtual void SetToBookmark(const TRecBookmark& bookmark);
+    virtual bool BookmarkValid(const TRecBookmark* bookmark);
+    virtual int CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b);
+
+    // --- Comparison: the sign of key - field value. ---
+    virtual int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType,
+                                          const uint8_t* value, int32_t valueLength, const TValueKind& kind,
+                                          TCompareOptions options);
+    int CompareFieldValue(const uint8_t* key, uint16_t keyLength, uint16_t keyType, const TFieldDesc& field,
+                          uint8_t* record, TCompareOptions options, bool mapped = false);
+    // Nulls come first.
+    int CompareFields(uint8_t* record1, uint8_t* record2, const TFieldDesc& field, TCompareOptions options,
+                      bool mapped = false);
+    virtual TCompareOptions GetSortCompareOptions(const TSortColumn& column) const;
+
+    // --- Filters ---
+    //
+    // An expression such as "PRICE > 10 AND NAME LIKE 'A%'"; see Expression.h.
+    virtual void SetFilterText(std::string_view text);
+    std::string GetFilterText() const;
+    const TExpressionNode* GetFilterExpression() const;
+    using TFilterFunc = std::function<bool(uint8_t* record)>;  // true keeps the record
+    TFilterFunc FilterFunc, ExtraFilterFunc, FinalFilterFunc;
+    bool FilterCaseInsensitive = false;
+    bool FilterNoPartialCompare = false;  // "=" takes * and % as they are
+    bool IgnoreFilterCache = false;       // judge every record anew
+    TVariant EvaluateExpression(const TExpressionNode& node, bool* calcFieldUsed = nullptr);
+    void CheckConstraint(uint8_t* record, const TConstraint& constraint);  // raises its message
+    // The record that expressions read.
+    virtual void SetExprRecBuf(uint8_t* record) { exprRecBuf_ = record; }
+    virtual void FilterUpdated() {}
+
+    // --- Cached updates; see TMemData ---
+    bool CachedUpdates() const { return cachedUpdates_; }
+    void SetCachedUpdates(bool on);
+    virtual void SetFilterItemTypes(uint8_t types) { filterItemTypes_ = types; }  // bit n for TItemStatus n
+
+    // --- Notifications ---
+    std::function<void()> OnFieldsChanged;
+    std::function<void()> OnFieldDescsInitialized;  // before names are made unique
+    std::function<void()> OnParentClose;            // in place of Close, when the source of a view closes
+    // Fills `buffer`, calculated fields included, from a record; source nullptr: in place.
+    std::function<void(uint8_t* buffer, const uint8_t* source)> OnGetCachedBuffer;
+    std::function<void(TUpdateRecKind kind, TUpdateRecAction& action, bool lastItem)> OnApplyRecord;
+    std::function<void(uint8_t* record)> OnInsertRecord, OnUpdateRecord, OnDeleteRecord;
+    std::function<void()> OnRevertRecord, OnUpdatesApplied, OnAfterApplyUpdates, OnBeforeCancelUpdates;
+
+    bool AutoInitFields = true;      // fields come from InternalInitFieldDescs
+    bool SetEmptyStrToNull = false;  // either one: empty text is stored as null
+    bool EmptyStrIsNull = false;
+
+protected:
+    // What a record set does at each step of its life.
+    virtual void InternalPrepare() {}
+    virtual void InternalUnprepare() {}
+    virtual void InternalOpen(bool /*reopen: the fields are known*/ = false) {}
+    virtual void InternalClose() {}
+    virtual void InternalInitFieldDescs() {}  // fills FieldDescs
+    virtual void InternalInitFields();
+    // Sets the offsets of the fields and recordSize_. An override may enlarge
+    // recordSize_ for areas of its own behind the null flags.
+    virtual void InitRecordSize();
+    virtual void InitData();
+    virtual void FreeData() { InitData(); }
+    virtual void CreateInternalObjects();  // after a view is detached
+    virtual void SyncPosition();           // takes over the position of the source
+    virtual void DoSyncPosition() { SyncPosition(); }
+
+    // Written to the data source here, unless updates are cached.
+    virtual void DoInsertRecord(uint8_t* record) { if (OnInsertRecord) OnInsertRecord(record); }
+    virtual void DoUpdateRecord(uint8_t* record) { if (OnUpdateRecord) OnUpdateRecord(record); }
+    virtual void DoDeleteRecord(uint8_t* record) { if (OnDeleteRecord) OnDeleteRecord(record); }
+
+    bool IsNullText(const TFieldDesc& field, uint16_t length) const;
+
+    const TTypeRules& rules_;
+    std::shared_ptr<TFieldDescs> fieldDescs_;
+    std::shared_ptr<TStringHeap> stringHeap_;
+    std::shared_ptr<TFilter> filter_;
+    int32_t dataSize_ = 0, recordSize_ = 0, calcDataSize_ = 0, calcRecordSize_ = 0;
+    bool hasBlobFields_ = false, hasComplexFields_ = false;
+    bool active_ = false, prepared_ = false;
+    bool bof_ = true, eof_ = true;
+    int32_t recordNo_ = 0;  // record number = item's Order + recordNo_
+    int32_t recordCount_ = 0;
+    uint8_t* exprRecBuf_ = nullptr;
+    bool cachedUpdates_ = false;
+    uint8_t filterItemTypes_ = 1 << isUnmodified | 1 << isUpdated | 1 << isAppended;
+    bool oldValuesMode_ = false;  // expressions read the old contents of blobs
+    TData* parent_ = nullptr;
+    std::vector<TData*> attachedDatas_;
+
+private:
+    void LayOutCalculated();
+    uint8_t* FindObjectPath(const TFieldDesc& field, uint8_t* record, std::string& path) const;
+    template <class TStep>
+    void ForComplexFields(bool withBlobs, TStep step) const;
+
+    bool rightTrimFixedText_ = false, rightTrimVarText_ = false;
+};
+
+}  // namespace lumaris

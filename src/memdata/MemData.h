@@ -1,0 +1,180 @@
+// The record cache: the rows of a record set in memory.
+#pragma once
+
+#include "memdata/Data.h"
+
+namespace lumaris {
+
+enum TSortType : uint8_t { stCaseSensitive, stCaseInsensitive, stBinary };
+
+struct TSortColumn {
+    const TFieldDesc* FieldDesc = nullptr;
+    bool DescendingOrder = false;
+    TSortType SortType = stCaseSensitive;
+};
+
+// One pending change, in the order they were made.
+struct TCacheItem {
+    TItem* Item = nullptr;
+    TItem* RestoreItem = nullptr;  // the rollback record as it was before the apply
+};
+
+// A list of records in fetch order, or in the order of the index fields, with a current
+// position. The position may also be before the first or behind the last record.
+//
+// The fast way through the rows copies nothing:
+//
+//     for (data.GetNextRecord(); !data.GetEof(); data.GetNextRecord()) {
+//         const uint8_t* record = data.CurrentRecord();
+//         if (!field.IsNullIn(record)) use(field.Value(record), field.ValueLen(record));
+//     }
+//
+// Rows arrive in blocks. A record set that fetches overrides FetchBlock, allocates a
+// block from BlockMan(), fills its records and calls LinkBlock.
+class TMemData : public TData {
+public:
+    explicit TMemData(const TTypeRules& rules = TTypeRules::Engine());
+    ~TMemData() override;
+
+    // The current record in place, or nullptr.
+    uint8_t* CurrentRecord() const { return currentItem_ ? currentItem_->Record() : nullptr; }
+    TItem* GetCurrentItem() const { return currentItem_; }
+    TItem* GetFirstItem() const { return firstItem_; }
+    TItem* GetLastItem() const { return lastItem_; }
+    void SetCurrentItem(TItem* item);  // REQUIRES: one of this cache's items
+    TBlockManager& BlockMan() const { return *blockMan_; }
+
+    void GetRecord(uint8_t* record) override;
+    void GetNextRecord(uint8_t* record = nullptr) override;
+    void GetPriorRecord(uint8_t* record = nullptr) override;
+    void PutRecord(const uint8_t* record) override;
+    void AppendRecord(const uint8_t* record) override;
+    void InsertRecord(const uint8_t* record) override;
+    void UpdateRecord(const uint8_t* record) override;
+    void DeleteRecord() override;
+    void PostRecord(uint8_t* record) override;
+
+    void SetToBegin() override;
+    void SetToEnd() override;
+    bool GetEof() const override { return !currentItem_ && eof_; }
+    bool GetBof() const override { return !currentItem_ && bof_; }
+    int32_t GetRecNo() const override { return currentItem_ ? currentItem_->Order + recordNo_ : 0; }
+    void SetRecNo(int32_t number) override;
+    TRecBookmark GetBookmark() override;
+    void SetToBookmark(const TRecBookmark& bookmark) override;
+    bool BookmarkValid(const TRecBookmark* bookmark) override;
+    int CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) override;
+    void SetExprRecBuf(uint8_t* record) override;
+
+    void Reopen() override;
+    void InitFields() override;
+    void ClearFields() override;
+    void AttachToData(TData* source) override;
+    void DetachFromData() override;
+
+    // --- Filter ---
+    bool IsFilterActive() const;
+    bool OmitRecord(TItem* item);  // hidden by the filter
+    void FilterUpdated() override;
+    void SetFilterItemTypes(uint8_t types) override;
+    // Builds the table that makes SetRecNo direct until the list changes.
+    int32_t FillRecordNoCache();
+
+    // --- Sorting ---
+    //
+    // Field names separated by ";" or ",", each with options: ASC or DESC; CS, CIS (no
+    // regard to case) or BIN. An empty text brings back the fetch order. EError "Invalid
+    // IndexFieldNames format!" or "Field %s not found".
+    void SetIndexFieldNames(std::string_view names);
+    const std::string& IndexFieldNames() const { return indexFieldNames_; }
+    const std::vector<TSortColumn>& IndexFields() const { return *indexFields_; }
+    int CompareRecords(uint8_t* record1, uint8_t* record2);
+    virtual void SortItems();
+
+    // --- Cached updates: changes wait in the cache until they are applied ---
+    //
+    // Apply hands each change to OnApplyRecord; commit applies what is left and makes
+    // the applied ones final; restore makes applied changes pending again.
+    void ApplyUpdates(TUpdateRecKinds kinds = ukAll);
+    void CommitUpdates();
+    void CancelUpdates();
+    void RestoreUpdates();
+    void RevertRecord();  // of the current record
+    bool GetUpdatesPending() const;
+    bool HasPendingUpdateOrDelete() const;
+    TItemStatus GetUpdateStatus() const { return currentItem_ ? currentItem_->Status : isUnmodified; }
+    TUpdateRecAction GetUpdateResult() const { return currentItem_ ? currentItem_->UpdateResult : urNone; }
+    // The buffers in which OnApplyRecord finds the new and the old record.
+    void SetItemBuffers(uint8_t* newBuf, uint8_t* oldBuf) { newItemBuf_ = newBuf; oldItemBuf_ = oldBuf; }
+    void DiscardRecordUpdate(const uint8_t* record);
+    // Moves off a hidden record; then copies the record as it was before its change.
+    void MoveToAvailableRecord(uint8_t* record);
+
+protected:
+    // Brings more rows, before the first record or behind the last. False when none came.
+    virtual bool FetchBlock(bool /*fetchBack*/) { return false; }
+
+    // Makes the first `count` records of a fetched block the next ones of the list (with
+    // `fetchBack` the ones before the first) and numbers them; the rest become free
+    // items. With `countRows` they enter the record count. `replace` drops the older
+    // records from the list first: for caches that hold one block at a time.
+    void LinkBlock(TBlock* block, uint32_t count, bool fetchBack = false, bool countRows = true,
+                   bool replace = false);
+    // Releases what the records of a block point at, before the block is freed or filled
+    // again.
+    void FreeBlockValues(TBlock* block);
+    // Numbers the kept records from `item` on, or back from it; forward also counts them.
+    void RenumberItems(TItem* item, bool noCount, bool backward);
+
+    static void InitItem(TItem* item);
+    TItem* AppendItem();
+    void DeleteItem(TItem* item);  // with its values
+
+    virtual void CheckIndexFieldNames() {}  // may refuse index fields
+    virtual void InitSortColumn(TSortColumn&) {}
+
+    void InitData() override;
+    void FreeData() override;
+    void CreateInternalObjects() override;
+    void SyncPosition() override;
+
+    std::shared_ptr<TBlockManager> blockMan_;
+    TItem* firstItem_ = nullptr;
+    TItem* lastItem_ = nullptr;
+    TItem* currentItem_ = nullptr;
+
+private:
+    enum TReorderOption { roInsert, roDelete, roFull };
+
+    void InsertItem();
+    void InternalInsert(uint8_t* record);
+    void ReorderItems(TItem* item, TReorderOption option);
+    void UpdateIndexFields();
+    void ClearIndexFields();
+    void MoveSortedItem(TItem* item);
+    void Unlink(TItem* item);
+    void LinkBefore(TItem* item, TItem* next);
+    uint8_t* CalcBuffer(TBytes& buffer, const uint8_t* record);
+
+    void AddCacheItem(TItem* item) { cacheItems_->push_back({item, nullptr}); }
+    void FreeCacheItem(TCacheItem& entry);
+    void RemoveCacheItem(TItem* item);
+    void PrepareCachedUpdate(TItem* item);
+    void CachedDelete();
+    void RevertItemData(TItem* item);
+    void RevertItem(TItem* item);
+
+    int32_t refreshIteration_ = 0;
+    std::shared_ptr<std::vector<TSortColumn>> indexFields_;
+    std::shared_ptr<std::vector<TCacheItem>> cacheItems_;
+    std::string indexFieldNames_;
+    bool indexFieldsFailed_ = false;
+    bool origOrderSaved_ = false;
+    bool inCacheProcessing_ = false;
+    std::vector<TItem*> recordNoCache_;
+    TBytes calcRecBuf_, calcRecBuf2_;
+    uint8_t* newItemBuf_ = nullptr;
+    uint8_t* oldItemBuf_ = nullptr;
+};
+
+}  // namespace lumaris
