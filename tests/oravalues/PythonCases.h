@@ -1,0 +1,33 @@
+// Cases that Python's own types work out: each line a script prints, split at blanks.
+#pragma once
+
+#include <cstdio>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "base/Bytes.h"
+
+namespace lumaris {
+
+inline std::vector<std::vector<std::string>> PythonCases(const std::string& script) {
+    std::vector<std::vector<std::string>> cases;
+    FILE* output = popen(("python3 " TEST_DATA "/" + script).c_str(), "r");
+    if (!output) return cases;
+    char line[1024];
+    while (fgets(line, sizeof line, output)) {
+        std::istringstream words(line);
+        auto& fields = cases.emplace_back();
+        for (std::string word; words >> word;) fields.push_back(word);
+    }
+    if (pclose(output) != 0) cases.clear();
+    return cases;
+}
+
+inline TBytes FromHex(std::string_view hex) {
+    TBytes bytes;
+    for (size_t i = 0; i + 1 < hex.size(); i += 2) bytes.push_back(uint8_t(std::stoul(std::string(hex.substr(i, 2)), nullptr, 16)));
+    return bytes;
+}
+
+}  // namespace lumaris
