@@ -50,11 +50,11 @@ enum TExternalType : uint16_t {
     TypeBFile = 114,
     TypeCFile = 115,
     TypeCursor = 116,     // a statement handle
-    // The value's own bytes, 7 to 11 and 7 to 13 of them, without a descriptor. A define
-    // of TypeTimeStampBytes takes every kind of TIMESTAMP column and gives the wall time
-    // that TypeTimeStamp would give: region, offset and session zone already applied.
-    TypeTimeStampBytes = 180,
-    TypeTimeStampTZBytes = 181,
+    // The next four stand for the types below them, with the value's own bytes in the
+    // buffer in place of a descriptor: 7 to 11 (counted in the length array), 13, 5 and 11.
+    // Zones are applied as for a descriptor: a define of TypeTimeStampBytes takes every
+    // kind of TIMESTAMP column and gives its wall time.
+    TypeTimeStampBytes = 180, TypeTimeStampTZBytes = 181, TypeIntervalYMBytes = 182, TypeIntervalDSBytes = 183,
     TypeTimeStamp = 187,  // a date-time descriptor
     TypeTimeStampTZ = 188,
     TypeIntervalYM = 189, // an interval descriptor
