@@ -1,0 +1,91 @@
+// A stand-in database for tests: a process of its own that speaks the server's
+// side of the protocol and ends with this object.
+//
+//   TStandIn server;                                  // scott/tiger, service orcl
+//   TStandIn old({"--level", "11", "--markers"});     // see server.py --help
+//   Attach(server.Host() + ":" + std::to_string(server.Port()) + "/orcl");
+#pragma once
+
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace lumaris {
+
+class TStandIn {
+public:
+    explicit TStandIn(std::vector<std::string> options = {})
+    {
+        int input[2], output[2];
+        if (pipe2(input, O_CLOEXEC) != 0 || pipe2(output, O_CLOEXEC) != 0)
+            throw std::runtime_error("no pipe for the stand-in database");
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
+        posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
+
+        std::vector<std::string> words = {"/usr/bin/python3", SOURCE_ROOT "/tests/server/server.py"};
+        words.insert(words.end(), options.begin(), options.end());
+        std::vector<char*> arguments;
+        for (auto& word : words)
+            arguments.push_back(word.data());
+        arguments.push_back(nullptr);
+        const int failed = posix_spawn(&process_, arguments[0], &actions, nullptr, arguments.data(), environ);
+        posix_spawn_file_actions_destroy(&actions);
+        close(input[0]);
+        close(output[1]);
+        input_ = input[1];
+        output_ = output[0];
+
+        std::string line;
+        for (char c; !failed && read(output_, &c, 1) == 1 && c != '\n';)
+            line += c;
+        port_ = std::atoi(line.c_str());
+        if (port_ == 0) {
+            Stop();
+            throw std::runtime_error("the stand-in database did not start");
+        }
+    }
+
+    ~TStandIn() { Stop(); }
+    TStandIn(const TStandIn&) = delete;
+    TStandIn& operator=(const TStandIn&) = delete;
+
+    std::string Host() const { return "127.0.0.1"; }
+    int Port() const { return port_; }
+    std::string User() const { return "scott"; }
+    std::string Password() const { return "tiger"; }
+    std::string Service() const { return "orcl"; }
+    // What a connection asks for: host:port/service.
+    std::string Address() const { return Host() + ":" + std::to_string(port_) + "/" + Service(); }
+
+    // Ends the server at once; its connections break off.
+    void Stop()
+    {
+        if (process_ > 0) {
+            kill(process_, SIGKILL);
+            waitpid(process_, nullptr, 0);
+            process_ = 0;
+        }
+        for (int* end : {&input_, &output_}) {
+            if (*end >= 0)
+                close(*end);
+            *end = -1;
+        }
+    }
+
+private:
+    pid_t process_ = 0;
+    int input_ = -1;
+    int output_ = -1;
+    int port_ = 0;
+};
+
+}  // namespace lumaris

@@ -1,0 +1,363 @@
+"""A small client to test the stand-in with: the other side of its layouts."""
+
+import hashlib
+import os
+import socket
+import struct
+
+from standin.crypto import aes_decrypt, aes_encrypt, pad, pbkdf2, unpad
+from standin.marshal import Reader, Writer
+
+
+class ServerError(Exception):
+    def __init__(self, code, text):
+        super().__init__(text)
+        self.code = code
+
+
+class Client:
+    def __init__(self, port, level=18, service="orcl", user="scott", password="tiger", sdu=8192):
+        self.level, self.markers = level, 0
+        self.sock = socket.create_connection(("127.0.0.1", port))
+        self.reader = Reader(self.receive_data)
+        self.cursor = self.command = self.count = 0
+        self.columns, self.rows, self.outs = [], [], []
+        self.connect(service, sdu)
+        self.negotiate()
+        if user:
+            self.log_on(user, password)
+
+    # Packets
+
+    def exactly(self, count):
+        data = b""
+        while len(data) < count:
+            piece = self.sock.recv(count - len(data))
+            if not piece:
+                raise ConnectionError("closed by the server")
+            data += piece
+        return data
+
+    def receive(self):
+        length, _, kind, _, _ = struct.unpack(">HHBBH", self.exactly(8))
+        return kind, self.exactly(length - 8)
+
+    def send(self, kind, body):
+        self.sock.sendall(struct.pack(">HHBBH", len(body) + 8, 0, kind, 0, 0) + body)
+
+    def receive_data(self):
+        marker = False
+        while True:
+            kind, body = self.receive()
+            if kind == 12:
+                marker = True
+                self.markers += 1
+                self.send(12, b"\x01\x00\x02")
+                while body[2] != 2:
+                    kind, body = self.receive()
+                continue
+            assert kind == 6, kind
+            if len(body) > 2:
+                return body[2:]
+
+    def call(self, *parts):
+        assert self.reader.empty(), "bytes left of the reply before"
+        data = b"".join(map(bytes, parts))
+        for start in range(0, len(data), 8000):
+            self.send(6, b"\0\0" + data[start:start + 8000])
+
+    # Up to the logon
+
+    def connect(self, service, sdu):
+        text = (f"(DESCRIPTION=(ADDRESS=(PROTOCOL=TCP)(HOST=127.0.0.1)(PORT=1521))(CONNECT_DATA=(SERVICE_NAME={service})"
+                "(CID=(PROGRAM=test)(HOST=test)(USER=test))))").encode()
+        while True:
+            head = struct.pack(">12HIBB24x", 314, 300, 0, sdu, 32767, 0x4F98, 0, 1, len(text), 58, 0, 0, 0, 4, 4)[:50]
+            self.send(1, head + text)
+            self.kind, self.answer = self.receive()
+            if self.kind != 11:
+                break
+        if self.kind != 2:
+            raise ConnectionError(f"packet {self.kind}: {self.answer}")
+
+    def negotiate(self):
+        r, level = self.reader, self.level
+        self.call(b"\x01\x06\x05\x04\x03\x02\x01\x00NET_TTC-8.1.0\0")
+        assert r.raw(3)[:2] == b"\x01\x06"
+        while r.u1():
+            pass
+        assert r.raw(2) == b"\x69\x03"
+        r.u1()
+        r.raw(5 * int.from_bytes(r.raw(2), "little"))
+        national = r.raw(int.from_bytes(r.raw(2), "big"))
+        at = 9 + national[5] + national[6]
+        assert national[at:at + 2] == b"\x07\xd0"
+        self.capabilities = r.raw(r.u1())
+        r.raw(r.u1())
+        assert self.capabilities[7] == level - 6, self.capabilities
+        width = 2 if level > 12 else 1
+        table = b"".join(n.to_bytes(width, "big") for n in (1, 1, 1, 0, 2, 2, 10, 0, 13, 0, 96, 96, 1, 0, 0))
+        zone = b"\x80\0\0\0\x3c\x3c\0\x80" + bytes(6) + b"\x12"
+        self.call(b"\x02\x69\x03\x69\x03\x02\x26" + bytes(38) + b"\x07" + bytes(7),
+                  zone + b"\xd0\x07" if level > 12 else b"", table)
+        assert r.u1() == 2
+        if level > 12:
+            assert r.raw(15) == zone
+        assert r.raw(len(table)) == table
+
+    def header(self, function):
+        return Writer().u1(3, function, 0, *([0] if self.level > 24 else []))
+
+    def auth(self, function, user, pairs):
+        w = self.header(function).u1(1).u(len(user), 0x101).u1(1).u(len(pairs)).u1(1, 1).clr(user.encode())
+        for name, value in pairs.items():
+            w.lf(name).lf(value).u(0)
+        self.call(w)
+        found, r = {}, self.reader
+        while (kind := r.u1()) == 8:
+            for _ in range(r.u()):
+                name = r.lf().decode()
+                found[name] = r.lf().decode(), r.u()
+        assert kind == 4
+        self.read_error()
+        return found
+
+    def log_on(self, user, password):
+        found = self.auth(0x76, user, {"AUTH_TERMINAL": "UNKNOWN"})
+        salt, verifier = found["AUTH_VFR_DATA"]
+        salt, secret, padded = bytes.fromhex(salt), password.encode(), False
+        if verifier == 18453:
+            speedy = pbkdf2(secret, salt + b"AUTH_PBKDF2_SPEEDY_KEY", int(found["AUTH_PBKDF2_VGEN_COUNT"][0]), 64)
+            key = hashlib.sha512(speedy + salt).digest()[:32]
+        else:
+            key = hashlib.sha1(secret + salt).digest() + bytes(4)
+            padded = not self.capabilities[4] & 2
+        server_key = aes_decrypt(key, bytes.fromhex(found["AUTH_SESSKEY"][0]))
+        server_key = unpad(server_key) or server_key if padded else server_key
+        mine = os.urandom(len(server_key))
+        nonce = os.urandom(16)
+        pairs = {"AUTH_SESSKEY": aes_encrypt(key, pad(mine) if padded else mine).hex().upper()}
+        if verifier == 18453:
+            both = (mine + server_key).hex().upper().encode()
+            self.key = pbkdf2(both, bytes.fromhex(found["AUTH_PBKDF2_CSK_SALT"][0]), 3, 32)
+            pairs["AUTH_PBKDF2_SPEEDY_KEY"] = aes_encrypt(self.key, nonce + speedy).hex().upper()
+        else:
+            mixed = bytes(a ^ b for a, b in zip(server_key[16:40], mine[16:40]))
+            self.key = (hashlib.md5(mixed[:16]).digest() + hashlib.md5(mixed[16:]).digest())[:24]
+        pairs["AUTH_PASSWORD"] = aes_encrypt(self.key, pad(nonce + secret)).hex().upper()
+        self.auth(0x73, user, pairs)
+
+    def version(self):
+        self.call(self.header(59).u1(1).u(256).u1(1, 1, *([0] if self.level > 24 else [])))
+        assert self.reader.u1() == 8
+        banner, number = self.reader.lf().decode(), self.reader.u()
+        assert self.reader.u1() == 9
+        return banner, number
+
+    # Statements
+
+    def execute(self, text="", binds=(), rows=(), options=0, cursor=0, count=None, defines=()):
+        """Function 94. `binds` holds (type, size) or (type, size, array); `rows` wire values."""
+        word = text.lstrip(" (")[:6].upper()
+        plsql = word.startswith(("BEGIN", "DECLAR"))
+        options |= 0x20 | (1 if text else 0) | (8 if binds else 0) | (0 if plsql else 0x8000) | (0x10 if defines else 0)
+        count = count if count is not None else 0 if word == "SELECT" else max(len(rows), 1)
+        data = text.encode()
+        w = self.header(94).u(options, cursor).u1(int(bool(text))).u(len(data)).u1(1).u(13).u1(0, 0)
+        w.u(0, 0, 2147483647 if not plsql else 32760).u1(int(bool(binds))).u(len(binds)).u1(0, 0, 0, 0, 0)
+        w.u1(int(bool(defines))).u(len(defines)).u(0).u1(0, 1).u1(0, 0, 0, 0, 0)
+        w.extend(bytes(3 if self.level > 12 else 0) + bytes(7 if self.level > 24 else 0))
+        if text:
+            w.clr(data)
+        w.u(1 if text else 0, count, *[0] * 11)
+        for kind, size, *rest in [*defines, *binds]:
+            array, flags, prefetch = (rest + [0, 0, 0])[:3]
+            w.u1(kind, 0x41 if array else 1, 0, 0).u(size, array, flags).lf(b"").u(0, 0).u1(1).u(prefetch)
+            if self.level > 24:
+                w.u1(0)
+        for row in rows:
+            self.write_row(w, binds, row)
+        self.call(w)
+        self.columns = [] if text else self.columns
+        return self.read_reply(binds, defines)
+
+    def write_row(self, w, binds, row):
+        w.u1(7)
+        for (kind, _size, *array), value in zip(binds, row, strict=True):
+            if array and array[0]:
+                w.u(len(value))
+                for item in value:
+                    w.clr(item)
+            elif kind in (112, 113):
+                w.u(len(value or b"")).clr(value)
+            else:
+                w.clr(value)
+
+    def reexecute(self, cursor, binds, rows):
+        w = self.header(4).u(cursor, max(len(rows), 1), 0, 0)
+        for row in rows:
+            self.write_row(w, binds, row)
+        self.call(w)
+        return self.read_reply(binds, ())
+
+    def fetch(self, count, cursor=None, defines=()):
+        self.call(self.header(5).u(cursor or self.cursor, count))
+        return self.read_reply((), defines)
+
+    def simple(self, function):
+        self.call(self.header(function))
+        assert self.reader.u1() == 9
+
+    def read_columns(self):
+        r, columns = self.reader, []
+        count = r.u()
+        if count:
+            r.u1()
+        for _ in range(count):
+            kind, _, precision, scale, size = r.u1(), r.u1(), r.u1(), r.u(), r.u()
+            r.u(), r.u(), r.lf(), r.u(), r.u()
+            r.u1(), r.u()
+            if self.level > 24:
+                r.u()
+            nullable = r.u1()
+            r.u1()
+            columns.append((r.lf().decode(), kind, size, precision, scale, bool(nullable)))
+            r.lf(), r.lf(), r.u()
+            if self.level > 11:
+                r.u()
+        return columns
+
+    def read_reply(self, binds, defines):
+        r, self.rows, self.outs, header, directions, self.results = self.reader, [], [], False, [], []
+        vector = None
+        while True:
+            kind = r.u1()
+            if kind == 4:
+                break
+            if kind == 6:
+                header = True
+                r.u1(), r.u(), r.u(), r.u()
+                assert r.u() == 0
+                vector = r.lf()
+                r.lf()
+            elif kind == 7 and header:
+                row = []
+                for place, column in enumerate(self.columns):
+                    if vector and not vector[place // 8] >> place % 8 & 1:
+                        row.append(self.rows[-1][place])
+                        continue
+                    row.append(self.read_value(column[1], defines[place] if defines else ()))
+                vector = None
+                self.rows.append(row)
+            elif kind == 7:
+                for direction, bind in zip(directions, binds, strict=True):
+                    if direction & 0x10:
+                        array = (len(bind) > 2 and bind[2]) or self.returning
+                        out = [(self.read_value(bind[0], ()), r.u())[0] for _ in range(r.u() if array else 1)]
+                        self.outs.append(out if array else out[0])
+            elif kind == 8:
+                for _ in range(r.u()):
+                    r.u()
+                r.raw(r.u())
+                for _ in range(r.u()):
+                    r.lf(), r.lf(), r.u()
+                r.raw(r.u())
+            elif kind == 11:
+                r.u1()
+                count = r.u() + 256 * r.u()
+                r.u(), r.u(), r.lf(), r.lf()
+                directions = r.raw(count)
+            elif kind == 16:
+                r.raw(r.u1())
+                self.columns = self.read_description()
+            elif kind == 21:
+                r.u()
+                vector = r.raw((len(self.columns) + 7) // 8)
+            elif kind == 27:
+                for _ in range(r.u()):
+                    r.u1()
+                    self.results.append((self.read_description(), r.u()))
+            else:
+                raise AssertionError(f"message {kind}")
+        code = self.read_error()
+        return code
+
+    returning = False
+
+    def read_description(self):
+        r = self.reader
+        r.u()
+        columns = self.read_columns()
+        r.lf(), r.u(), r.u(), r.u(), r.u(), r.lf()
+        return columns
+
+    def read_value(self, kind, define):
+        r = self.reader
+        if kind == 11:
+            return (r.u(), r.u(), r.u1(), r.u(), r.u()) if r.u1() else None
+        if kind in (104, 208):
+            return r.lf()
+        if kind == 102:
+            r.u1(), r.u()
+            columns = []
+            if count := r.u():
+                r.u1()
+                raise AssertionError(f"{count} columns")
+            r.lf(), r.u(), r.u(), r.u(), r.u(), r.lf()
+            return columns, r.u()
+        if kind in (112, 113):
+            if not r.u():
+                return None
+            data = None
+            if len(define) > 3 and define[3] & 0x2000000:
+                total, _ = r.u(), r.u()
+                if define[4]:
+                    if kind == 112 and r.u1() == 1:
+                        r.u()
+                    if kind == 112:
+                        r.u1()
+                    data = r.clr()
+                return r.clr(), total, data
+            return r.clr()
+        value = r.clr() or None
+        if kind in (8, 24):
+            r.u(), r.u()
+        return value
+
+    def read_error(self):
+        r = self.reader
+        self.count, code = r.u(), r.u()
+        r.u(), r.u()
+        self.cursor = r.u() or self.cursor
+        self.offset, self.command = r.u(), r.u1()
+        r.u1(), r.u(), r.u(), r.u1()
+        self.warnings = r.u1()
+        self.rowid = r.u(), r.u(), r.u1(), r.u(), r.u()
+        r.u(), r.u1(), r.u1(), r.u(), r.u()
+        r.lf()
+        lists = []
+        for _ in range(2):
+            values = []
+            if r.u():
+                assert r.u1() == 0xFE
+                while r.u1():
+                    values.append(r.u())
+            lists.append(values)
+        texts = []
+        if count := r.u():
+            r.u1()
+            for _ in range(count):
+                texts.append(r.lf().decode())
+                r.u1(), r.u1()
+        self.batch = list(zip(lists[1], lists[0], texts, strict=True))
+        if code:
+            text = r.lf().decode()
+            if code != 1403:
+                raise ServerError(code, text)
+        assert r.empty()
+        return code
+
+    def close(self):
+        self.simple(9)
+        self.send(6, b"\x00\x40")
+        self.sock.close()

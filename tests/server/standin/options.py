@@ -1,0 +1,37 @@
+"""What a stand-in can be told on its command line."""
+
+import argparse
+import dataclasses
+
+
+@dataclasses.dataclass
+class Options:
+    host: str = "127.0.0.1"
+    port: int = 0
+    user: str = "scott"
+    password: str = "tiger"
+    service: str = "orcl"
+    level: int = 18
+    verifier: int = 0
+
+
+HELP = {
+    "host": "address to listen on",
+    "port": "port to listen on; 0 takes a free one, which is printed",
+    "user": "the user that may log on",
+    "password": "and the password",
+    "service": "service name or SID that the listener knows",
+    "level": "TTC level to play: 11, 12 (releases 11.1 and 11.2), 18 (19), 25 (23)",
+    "verifier": "password verifier: 18453, 6949, 2361; 0 takes the one usual for the level",
+}
+
+
+def parse(arguments=None):
+    parser = argparse.ArgumentParser(description="A stand-in database that speaks the server's side of the protocol.")
+    for field in dataclasses.fields(Options):
+        name = "--" + field.name.replace("_", "-")
+        if field.type is bool:
+            parser.add_argument(name, action="store_true", help=HELP[field.name])
+        else:
+            parser.add_argument(name, type=field.type, default=field.default, help=HELP[field.name])
+    return Options(**vars(parser.parse_args(arguments)))

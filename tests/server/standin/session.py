@@ -1,0 +1,247 @@
+"""One connection: from the CONNECT packet to the logoff."""
+
+import re
+
+from . import packets
+from .errors import OraError
+from .logon import Logon
+from .marshal import ProtocolError, Reader, Writer
+from .messages import write_error
+from .packets import ClientGone, Interrupted, Packets
+from .statements import Statements
+
+# By TTC level: release, number of the version call, banner
+RELEASES = {
+    11: (0x0B100700, "Oracle Database 11g Release 11.1.0.7.0 - 64bit Production"),
+    12: (0x0B200400, "Oracle Database 11g Enterprise Edition Release 11.2.0.4.0 - 64bit Production"),
+    13: (0x0C100200, "Oracle Database 12c Enterprise Edition Release 12.1.0.2.0 - 64bit Production"),
+    15: (0x0C200100, "Oracle Database 12c Enterprise Edition Release 12.2.0.1.0 - 64bit Production"),
+    17: (0x12000000, "Oracle Database 18c Enterprise Edition Release 18.0.0.0.0 - Production"),
+    18: (0x13000000, "Oracle Database 19c Enterprise Edition Release 19.0.0.0.0 - Production"),
+    21: (0x15000000, "Oracle Database 21c Enterprise Edition Release 21.0.0.0.0 - Production"),
+    25: (0x17000000, "Oracle Database 23ai Enterprise Edition Release 23.0.0.0.0 - Production"),
+}
+
+
+def statement_call(name):
+    """A call that only a user who logged on may make."""
+    def call(session, reply):
+        if not session.statements:
+            raise OraError(1012)
+        getattr(session.statements, name)(session.reader, reply)
+    return call
+
+
+def release(level):
+    return RELEASES[max(known for known in RELEASES if known <= level)]
+
+
+class Session:
+    def __init__(self, sock, options, faults):
+        self.options = options
+        self.level = options.level
+        self.net = Packets(sock, faults)
+        self.reader = Reader(self.net.receive_data)
+        self.logon = None
+        self.statements = None
+        self.user = ""
+
+    def run(self):
+        """Serves the connection to its end."""
+        try:
+            if self.accept():
+                self.negotiate()
+                while True:
+                    self.serve_call()
+        except (ClientGone, ConnectionError, ProtocolError) as error:
+            if isinstance(error, ProtocolError):
+                print("protocol error:", error, flush=True)
+        finally:
+            if self.statements:
+                self.statements.close()
+            self.net.sock.close()
+
+    # From CONNECT to the data types
+
+    def accept(self):
+        """Answers CONNECT; true when the connection stands."""
+        kind, body = self.net.receive()
+        if kind != packets.CONNECT or len(body) < 50:
+            raise ClientGone()
+        length, offset = int.from_bytes(body[16:18], "big"), int.from_bytes(body[18:20], "big")
+        descriptor = body[offset - 8:offset - 8 + length]
+        if not descriptor:
+            descriptor = self.reader.raw(length)
+        match = re.search(r"\((?:SID|SERVICE_NAME)=([^)]*)\)", descriptor.decode(), re.IGNORECASE)
+        if not match or match[1].strip().lower() != self.options.service.lower():
+            text = b"(DESCRIPTION=(TMP=)(VSNNUM=0)(ERR=12514)(ERROR_STACK=(ERROR=(CODE=12514)(EMFI=4))))"
+            self.net.send(packets.REFUSE, b"\x22\0" + len(text).to_bytes(2, "big") + text)
+            return False
+        sdu = min(int.from_bytes(body[6:8], "big") or 8192, 8192)
+        self.net.sdu = sdu
+        self.net.send(packets.ACCEPT, bytes.fromhex("013A0000") + sdu.to_bytes(2, "big")
+                      + bytes.fromhex("7FFF 0001 0000 0020 04 04") + bytes(8))
+        return True
+
+    def negotiate(self):
+        """Protocol version, character sets, capabilities, data types."""
+        r, level = self.reader, self.level
+        r.skip(b"\x01")
+        versions = []
+        while version := r.u1():
+            versions.append(version)
+        if 6 not in versions:
+            raise ProtocolError(f"protocol versions {versions}")
+        while r.u1():
+            pass
+        national = bytes(3) + b"\x60\x01\x02\x01" + bytes(5) + (2000).to_bytes(2, "big") + bytes(20)
+        capabilities = bytearray.fromhex("06010101 0F010106 01010101 0101017F FF030903 0301007F 017FFF01 07010139"
+                                         "01020600 00000000 00000000 0000")
+        capabilities[4] = 0x0D if self.padded_keys else 0x2F
+        capabilities[7] = level - 6
+        capabilities = capabilities[:37 if level < 13 else 46]
+        runtime = bytes.fromhex("02010001180001")
+        self.net.send_data(Writer().u1(1, 6, 0) + b"x86_64/Linux 2.4.xx\0" + b"\x69\x03\x01\0\0"
+                           + len(national).to_bytes(2, "big") + national
+                           + bytes([len(capabilities)]) + capabilities + bytes([len(runtime)]) + runtime)
+
+        r.skip(b"\x02")
+        r.raw(4)
+        r.u1()
+        r.raw(r.u1())
+        r.raw(r.u1())
+        reply = b"\x02"
+        if level > 12:
+            reply += r.raw(15)
+            r.raw(2)
+        width = 2 if level > 12 else 1
+        while True:                         # the server answers with the table it was sent
+            entry = r.raw(width)
+            if any(entry):
+                entry += r.raw(width)
+                if any(entry[width:]):
+                    entry += r.raw(2 * width)
+            reply += entry
+            if len(entry) == width:
+                break
+        self.net.send_data(reply)
+
+    @property
+    def padded_keys(self):
+        return self.level in (11, 12)
+
+    # Calls
+
+    def serve_call(self):
+        """Reads one call, with the piggybacks before it, and answers it."""
+        r = self.reader
+        reply = Writer()
+        try:
+            while True:
+                kind = r.u1()
+                if kind not in (3, 0x11):
+                    raise ProtocolError(f"message type {kind} where a call begins")
+                function = r.u1()
+                r.u1()
+                if self.level > 24:
+                    r.u1()
+                if kind == 3:
+                    break
+                self.piggyback(function)
+            handler = self.CALLS.get(function)
+            if not handler:
+                raise ProtocolError(f"function {function}")
+            handler(self, reply)
+        except OraError as error:
+            reply = Writer()
+            self.write_failure(reply, error)
+        except Interrupted:
+            self.answer_break()
+            return
+        if not r.empty():
+            raise ProtocolError(f"{len(r.data) - r.at} bytes left after function {function}")
+        if reply:
+            self.net.send_data(reply)
+
+    def answer_break(self):
+        """Ends a call with ORA-01013 after the exchange of reset markers."""
+        self.reader.drop()
+        self.net.send_marker(packets.RESET)
+        self.net.await_reset()
+        reply = Writer()
+        self.write_failure(reply, OraError(1013))
+        self.net.send_data(reply)
+
+    def write_failure(self, reply, error):
+        write_error(reply, error.code, error.text, offset=error.offset)
+
+    def piggyback(self, function):
+        r = self.reader
+        if function == 105:
+            r.pointer()
+            for cursor in [r.u4() for _ in range(r.u4())]:
+                self.statements.forget(cursor)
+        elif function == 96:
+            r.pointer()
+            total = r.u4()
+            r.skip(bytes(7))
+            r.u4()
+            r.skip(bytes(11))
+            self.statements.free_lobs(r.raw(total))
+        else:
+            raise ProtocolError(f"piggyback {function}")
+
+    def read_pairs(self):
+        """User name, mode and pairs of a logon call."""
+        r = self.reader
+        present = r.pointer()
+        r.u4()
+        mode = r.u4()
+        r.pointer()
+        count = r.u4()
+        r.pointer(), r.pointer()
+        user = r.clr().decode() if present else ""
+        pairs = {}
+        for _ in range(count):
+            name = r.lf().decode()
+            pairs[name] = r.lf().decode()
+            r.u4()
+        return user, mode, pairs
+
+    def begin_logon(self, reply):
+        self.user, _mode, _pairs = self.read_pairs()
+        user = self.user[1:-1] if self.user.startswith('"') else self.user
+        password = self.options.password if user.lower() == self.options.user.lower() else "\0unknown"
+        self.logon = Logon(user, password, self.options.verifier or (18453 if self.level > 12 else 6949), self.padded_keys)
+        pairs = self.logon.challenge()
+        reply.u1(8).u(len(pairs))
+        for name, value, flags in pairs:
+            reply.lf(name).lf(value).u(flags)
+        write_error(reply)
+
+    def finish_logon(self, reply):
+        _user, _mode, pairs = self.read_pairs()
+        if not self.logon or not self.logon.check(pairs):
+            raise OraError(1017)
+        pairs = {"AUTH_VERSION_STRING": "- Production", "AUTH_DBNAME": self.options.service.upper(),
+                 "AUTH_SESSION_ID": "1", "AUTH_SERIAL_NUM": "1"}
+        reply.u1(8).u(len(pairs))
+        for name, value in pairs.items():
+            reply.lf(name).lf(value).u(0)
+        write_error(reply)
+        self.statements = Statements(self)
+
+    def version(self, reply):
+        r = self.reader
+        r.pointer(), r.u4(), r.pointer(), r.pointer()
+        if self.level > 24:
+            r.u1()
+        number, banner = release(self.level)
+        reply.u1(8).lf(banner).u(number).u1(9)
+
+    def log_off(self, reply):
+        reply.u1(9)
+
+    CALLS = {0x76: begin_logon, 0x73: finish_logon, 59: version, 9: log_off,
+             94: statement_call("execute"), 4: statement_call("reexecute"), 5: statement_call("fetch"),
+             98: statement_call("describe"), 14: statement_call("commit"), 15: statement_call("rollback")}
