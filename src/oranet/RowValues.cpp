@@ -1,0 +1,393 @@
+#include "oranet/RowValues.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "base/Text.h"
+#include "oranet/BinaryFloat.h"
+#include "oranet/Lob.h"
+#include "oranet/NetErrors.h"
+#include "oranet/Rowid.h"
+#include "oranet/Statement.h"
+#include "oravalues/Number.h"
+
+namespace lumaris {
+
+using namespace oci;
+
+namespace {
+
+using TFunction = TValueDecoder::TFunction;
+using TDecoder = TValueDecoder;
+
+constexpr uint16_t Utf16Charset = 1000;
+
+// Types of the same family on the wire.
+bool IsText(uint16_t type) { return type == TypeChar || type == 5 || type == 9 || type == TypeFixedChar || type == 97; }
+bool IsTerminated(uint16_t type) { return type == 5 || type == 97; }
+bool IsNumber(uint16_t type) { return type == 2 || type == 3 || type == 4 || type == 6 || type == TypeUnsigned; }
+bool IsBinaryFloat(uint16_t type) { return type == TypeBinaryFloat || type == 100; }
+bool IsBinaryDouble(uint16_t type) { return type == TypeBinaryDouble || type == 101; }
+bool IsNumeric(uint16_t type) { return IsNumber(type) || IsBinaryFloat(type) || IsBinaryDouble(type); }
+bool IsRowid(uint16_t type) { return type == 11 || type == TypeRowId; }
+bool IsCursor(uint16_t type) { return type == 102 || type == TypeCursor; }
+bool IsLob(uint16_t type) { return type >= TypeClob && type <= TypeCFile; }
+bool IsLong(uint16_t type) { return type == TypeLong || type == TypeLongRaw; }
+
+[[noreturn]] void RaiseIntegerOverflow() {
+    throw EDBError(1455, "ORA-01455: converting column overflows integer datatype\n");
+}
+
+// ---------------------------------------------------------------- text
+
+// Writes the terminator behind `count` units of 1 or 2 bytes, when the type has one.
+uint32_t EndText(const TDecoder& d, uint8_t* cell, size_t count, size_t unit) {
+    const TNetBuffers& buffers = d.Param->Buffers;
+    if (IsTerminated(buffers.DataType) && buffers.ValueSize >= int32_t(unit)) std::memset(cell + count * unit, 0, unit);
+    return uint32_t(count);
+}
+
+uint32_t CopyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    size_t count = std::min<size_t>(value.size(), d.Capacity);
+    std::memcpy(cell, value.data(), count);
+    return uint32_t(count);
+}
+uint32_t CopyTerminatedText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    return EndText(d, cell, CopyText(d, value, cell, indicator), 1);
+}
+
+uint32_t ConvertTextValue(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    if (d.Caller == EncUtf16LE) {
+        size_t room = d.Capacity / 2, count;
+        if (d.Wire == EncUtf8) {
+            count = Utf8ToUnits(value, cell, room);
+        } else if (d.Wire == EncUtf16BE) {
+            count = std::min(value.size() / 2, room);
+            SwapUnits(cell, value.data(), count);
+        } else {
+            std::u16string text = DecodeText(d.Wire, value);
+            count = std::min(text.size(), room);
+            std::memcpy(cell, text.data(), 2 * count);
+        }
+        return EndText(d, cell, count, 2);
+    }
+    size_t count;
+    if (d.Wire == EncUtf16BE && d.Caller == EncUtf8) {
+        count = UnitsBEToUtf8(value, cell, d.Capacity);
+    } else {
+        TBytes text = ConvertText(d.Wire, d.Caller, value);
+        count = std::min<size_t>(text.size(), d.Capacity);
+        std::memcpy(cell, text.data(), count);
+    }
+    return EndText(d, cell, count, 1);
+}
+
+// ASCII text that was made here, in the caller's form.
+uint32_t StoreAscii(const TDecoder& d, std::string_view text, uint8_t* cell) {
+    size_t unit = d.Caller == EncUtf16LE ? 2 : 1;
+    size_t count = std::min<size_t>(text.size(), d.Capacity / unit);
+    for (size_t i = 0; i < count; ++i) {
+        cell[unit * i] = uint8_t(text[i]);
+        if (unit == 2) cell[unit * i + 1] = 0;
+    }
+    return EndText(d, cell, count, unit);
+}
+
+uint32_t StoreHex(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    size_t unit = d.Caller == EncUtf16LE ? 2 : 1;
+    size_t bytes = std::min<size_t>(value.size(), d.Capacity / unit / 2);
+    return StoreAscii(d, ToHex(value.data(), bytes), cell);
+}
+
+uint32_t StoreRowidText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    std::string text = d.WireType == 11 && value.size() == 13 ? PhysicalRowidToText(value) : RowidValueToText(value);
+    uint32_t count = StoreAscii(d, text, cell);
+    size_t unit = d.Caller == EncUtf16LE ? 2 : 1;  // with a terminator whatever the type, where there is room
+    if ((count + 1) * unit <= d.Capacity) std::memset(cell + count * unit, 0, unit);
+    return count;
+}
+
+// ---------------------------------------------------------------- numbers
+
+double RealValue(const TDecoder& d, TByteView value) {
+    if (IsNumber(d.WireType)) return TOCINumber::ToReal(value);
+    if (IsBinaryFloat(d.WireType) && value.size() == 4) return TNetBinaryFloat::Decode(value.data());
+    if (IsBinaryDouble(d.WireType) && value.size() == 8) return TNetBinaryDouble::Decode(value.data());
+    throw EProtocolError();
+}
+
+template <class T>
+uint32_t StoreInteger(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    int64_t number;
+    if (value.size() == 2 && value[0] == 1 && value[1] == 1) {
+        number = 1;  // a BOOLEAN
+    } else if (IsNumber(d.WireType)) {
+        TNumberFit fit = TOCINumber::ToInt(value, number);
+        if (fit == TNumberFit::Overflow) {
+            // Only the upper half of an unsigned 64-bit range is left.
+            if constexpr (std::is_same_v<T, uint64_t>) {
+                uint64_t large;
+                std::string text = TOCINumber::ToText(value);
+                if (TryToUInt64(std::string_view(text).substr(0, text.find('.')), large)) {
+                    Store<uint64_t>(cell, large);
+                    return uint32_t(value.size());
+                }
+            }
+            RaiseIntegerOverflow();
+        }
+    } else {
+        double real = std::trunc(RealValue(d, value));
+        if (!(real >= -0x1p63 && real < 0x1p63)) RaiseIntegerOverflow();
+        number = int64_t(real);
+    }
+    if constexpr (std::is_same_v<T, uint64_t>) {
+        if (number < 0) RaiseIntegerOverflow();
+    } else if constexpr (sizeof(T) < 8) {
+        if (number < std::numeric_limits<T>::min() || number > std::numeric_limits<T>::max()) RaiseIntegerOverflow();
+    }
+    Store<T>(cell, T(number));
+    return uint32_t(value.size());
+}
+
+uint32_t StoreDouble(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    Store<double>(cell, RealValue(d, value));
+    return uint32_t(value.size());
+}
+uint32_t StoreFloat(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    Store<float>(cell, float(RealValue(d, value)));
+    return uint32_t(value.size());
+}
+
+uint32_t StoreNumber(const TDecoder&, TByteView value, uint8_t* cell, int16_t&) {
+    if (value.size() > 21) throw EProtocolError();
+    cell[0] = uint8_t(value.size());
+    std::memcpy(cell + 1, value.data(), value.size());
+    return uint32_t(value.size());
+}
+uint32_t StoreRealAsNumber(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    return StoreNumber(d, TOCINumber::FromReal(RealValue(d, value)), cell, indicator);
+}
+
+uint32_t StoreBoolean(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    bool truth = !(value.size() == 1 && value[0] == 0);
+    switch (d.Param->Buffers.ValueSize) {
+        case 1: Store<uint8_t>(cell, truth); break;
+        case 2: Store<uint16_t>(cell, truth); break;
+        default: Store<uint32_t>(cell, truth);
+    }
+    return uint32_t(value.size());
+}
+
+// ---------------------------------------------------------------- handles
+
+uint32_t StoreBytes(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    size_t count = std::min<size_t>(value.size(), d.Capacity);
+    std::memcpy(cell, value.data(), count);
+    return uint32_t(count);
+}
+
+template <class T>
+T& CellHandle(uint8_t* cell) {
+    T* handle = NetHandle<T>(Load<void*>(cell));
+    if (!handle) throw EError("Invalid handle in the value buffer");
+    return *handle;
+}
+
+// A cursor number as 1 and a byte, or 2 and two bytes; or 0 for none.
+uint32_t StoreCursor(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    int32_t id = 0;
+    if (value.size() == 2 && value[0] == 1) {
+        id = value[1];
+    } else if (value.size() == 3 && value[0] == 2) {
+        id = LoadBE<uint16_t>(&value[1]);
+    } else if (value.empty() || value[0] != 0 || value.size() > 2) {
+        throw EError("Net error: maximum open cursors exceeded");
+    }
+    CellHandle<TNetStmt>(cell).AttachCursor(d.Svc, id);
+    if (!id) indicator = -1;
+    return id ? uint32_t(value.size() - 1) : 0;
+}
+
+bool IsNullLocator(TByteView locator) {
+    if (locator.size() <= 3) return true;
+    size_t end = LoadBE<uint16_t>(locator.data()) + 2u;
+    if (end < locator.size()) return true;
+    return std::all_of(locator.begin() + 3, locator.end(), [](uint8_t byte) { return byte == 0; });
+}
+
+uint32_t StoreLob(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    auto& lob = CellHandle<TNetLobLocator>(cell);
+    lob.Prefetch.reset();
+    TByteReader reader(value);
+    if (reader.U8()) {
+        auto prefetch = std::make_unique<TNetLobPrefetch>();
+        prefetch->Length = reader.U32LE();
+        prefetch->CharsetId = reader.U16LE();
+        prefetch->Flags = reader.U8();
+        TByteView data = reader.Bytes(reader.U32LE());
+        prefetch->Data.assign(data.begin(), data.end());
+        lob.Prefetch = std::move(prefetch);
+    }
+    TByteView locator = reader.Bytes(reader.Left());
+    lob.Locator.assign(locator.begin(), locator.end());
+    lob.LobType = IsLob(d.Param->Buffers.DataType) ? d.Param->Buffers.DataType : d.WireType;
+    lob.CharsetForm = d.Param->CharsetForm ? d.Param->CharsetForm : 1;
+    lob.IsTemporary = locator.size() > 7 && locator[4] & 0x80 && locator[7] & 1;
+    indicator = IsNullLocator(locator) ? -1 : 0;
+    return indicator ? 0 : uint32_t(locator.size());
+}
+
+// ---------------------------------------------------------------- callbacks
+
+// Asks the caller for a buffer. Returns where its length is kept.
+struct TPiece {
+    void* Buffer = nullptr;
+    uint32_t* Length = nullptr;
+    uint8_t Piece = 1;
+    void* Indicator = nullptr;
+    uint16_t* Code = nullptr;
+
+    void Ask(const TDecoder& d) {
+        TNetParam& param = *d.Param;
+        if (param.IsDefine) {
+            reinterpret_cast<TDefineCallback>(param.OutCallback)(param.OutContext, param.GetHandle(), d.Row, &Buffer,
+                                                                 &Length, &Piece, &Indicator, &Code);
+        } else {
+            reinterpret_cast<TOutCallback>(param.OutCallback)(param.OutContext, param.GetHandle(), d.Row, 0, &Buffer,
+                                                              &Length, &Piece, &Indicator, &Code);
+        }
+    }
+};
+
+uint32_t DeliverPieces(const TDecoder& d, TByteView value, uint8_t*, int16_t& indicator) {
+    TBytes converted;
+    if (d.Wire != d.Caller) value = converted = ConvertText(d.Wire, d.Caller, value);
+    size_t sent = 0;
+    TPiece piece;
+    do {
+        piece.Ask(d);
+        size_t count = piece.Length && piece.Buffer ? std::min<size_t>(*piece.Length, value.size() - sent) : 0;
+        if (count) std::memcpy(piece.Buffer, value.data() + sent, count);
+        if (piece.Length) *piece.Length = uint32_t(count);
+        if (piece.Indicator) Store<int16_t>(piece.Indicator, indicator);
+        sent += count;
+        piece.Piece = 2;
+        if (!count) break;  // a caller without room would be asked for ever
+    } while (sent < value.size());
+    return uint32_t(value.size());
+}
+
+uint32_t DeliverDynamicValue(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    TPiece piece;
+    piece.Buffer = cell;
+    piece.Ask(d);
+    uint32_t length = 0;
+    if (indicator != -1 && piece.Buffer) {
+        TDecoder inner = d;
+        if (piece.Length) inner.Capacity = std::min(inner.Capacity, *piece.Length);
+        length = d.Inner(inner, value, static_cast<uint8_t*>(piece.Buffer), indicator);
+    }
+    if (piece.Length) *piece.Length = length;
+    if (piece.Indicator) Store<int16_t>(piece.Indicator, indicator);
+    return length;
+}
+
+// ---------------------------------------------------------------- the choice
+
+TFunction ChooseText(const TDecoder& d) {
+    if (IsText(d.WireType)) {
+        if (d.Wire != d.Caller) return ConvertTextValue;
+        return IsTerminated(d.Param->Buffers.DataType) ? CopyTerminatedText : CopyText;
+    }
+    if (d.WireType == TypeRaw) return StoreHex;
+    if (IsRowid(d.WireType)) return StoreRowidText;
+    return nullptr;
+}
+
+TFunction ChooseInteger(int32_t size, bool isSigned) {
+    if (size >= 8) return isSigned ? StoreInteger<int64_t> : StoreInteger<uint64_t>;
+    if (size >= 4) return isSigned ? StoreInteger<int32_t> : StoreInteger<uint32_t>;
+    if (size >= 2) return isSigned ? StoreInteger<int16_t> : StoreInteger<uint16_t>;
+    return isSigned ? StoreInteger<int8_t> : StoreInteger<uint8_t>;
+}
+
+TFunction ChooseFunction(const TDecoder& d) {
+    uint16_t type = d.Param->Buffers.DataType, wire = d.WireType;
+    if (IsText(type)) return ChooseText(d);
+    if (IsNumeric(type)) {
+        if (!IsNumeric(wire) && !(wire == TypeBoolean && (type == TypeInteger || type == TypeUnsigned))) return nullptr;
+        switch (type) {
+            case TypeInteger: return ChooseInteger(d.Param->Buffers.ValueSize, true);
+            case TypeUnsigned: return ChooseInteger(d.Param->Buffers.ValueSize, false);
+            case 2: case TypeVarNum: return IsNumber(wire) ? StoreNumber : StoreRealAsNumber;
+            case TypeBinaryFloat: case 100: return StoreFloat;
+            default: return StoreDouble;
+        }
+    }
+    if (IsRowid(type)) return IsRowid(wire) ? StoreRowidText : nullptr;
+    if (IsCursor(type)) return IsCursor(wire) ? StoreCursor : nullptr;
+    if (IsLob(type)) return IsLob(wire) ? StoreLob : nullptr;
+    if (type == TypeBoolean) return wire == TypeBoolean ? StoreBoolean : nullptr;
+    return type == wire ? StoreBytes : nullptr;
+}
+
+}  // namespace
+
+TWireForm WireForm(uint16_t type) {
+    if (type == 11) return TWireForm::Rowid;
+    if (type == TypeRowId) return TWireForm::Counted;
+    if (type == TypeObject) return TWireForm::Object;
+    if (IsCursor(type)) return TWireForm::Cursor;
+    if (IsLob(type)) return TWireForm::Lob;
+    return TWireForm::Plain;
+}
+
+TValueDecoder ChooseDecoder(TNetSvcCtx& svc, TNetParam& param, uint16_t wireType) {
+    const TNetBuffers& buffers = param.Buffers;
+    TDecoder d;
+    d.Param = &param;
+    d.Svc = &svc;
+    d.WireType = wireType;
+    d.Wire = param.CharsetForm == 2 ? GetNCharEncoding(svc) : EncUtf8;
+    d.Caller = GetEncodingByCharsetId(svc, param.CharsetId);
+    d.Capacity = uint32_t(std::max(buffers.ValueSize, 0));
+    if (IsTerminated(buffers.DataType)) d.Capacity -= std::min<uint32_t>(d.Capacity, d.Caller == EncUtf16LE ? 2 : 1);
+
+    if (IsLong(buffers.DataType) && param.HasOutCallback()) {
+        bool text = buffers.DataType == TypeLong && (IsText(wireType) || wireType == TypeLong);
+        bool bytes = buffers.DataType == TypeLongRaw && (wireType == TypeLongRaw || wireType == TypeRaw);
+        if (!text) d.Wire = d.Caller;
+        if (text || bytes) d.Function = DeliverPieces;
+        return d;
+    }
+    if (IsLong(buffers.DataType) && IsLong(wireType)) {
+        d.Function = [](const TDecoder&, TByteView value, uint8_t*, int16_t&) { return uint32_t(value.size()); };
+        return d;
+    }
+    d.Function = ChooseFunction(d);
+    if (d.Function && param.HasOutCallback()) {
+        d.Inner = d.Function;
+        d.Function = DeliverDynamicValue;
+    }
+    return d;
+}
+
+void AppendLobValue(TBytes& value, const TNetLobPrefetch* prefetch, TByteView locator) {
+    size_t data = prefetch ? prefetch->Data.size() : 0;
+    size_t at = value.size();
+    value.resize(at + (prefetch ? 12 : 1) + data + locator.size());
+    uint8_t* p = &value[at];
+    *p++ = prefetch != nullptr;
+    if (prefetch) {
+        Store<uint32_t>(p, prefetch->Length);
+        Store<uint16_t>(p + 4, prefetch->CharsetId);
+        p[6] = prefetch->Flags;
+        Store<uint32_t>(p + 7, uint32_t(data));
+        std::copy(prefetch->Data.begin(), prefetch->Data.end(), p + 11);
+        p += 11 + data;
+    }
+    std::copy(locator.begin(), locator.end(), p);
+}
+
+}  // namespace lumaris

@@ -1,0 +1,166 @@
+// A statement of a direct session: its text, binds and defines, its cursor on the
+// server, and the rows that came ahead of being asked for.
+//
+// A query that is executed for the first time brings, in one reply, the description of
+// its columns, as many rows as the prefetch count says, and the end of data if that was
+// all. Those rows wait in the row buffer as they came; the first fetch decodes them
+// into the defines that exist by then. So a small query costs one round trip.
+#pragma once
+
+#include <exception>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "oranet/Params.h"
+#include "oranet/RowBuffer.h"
+#include "oranet/SvcCtx.h"
+
+namespace lumaris {
+
+// What a statement is, by its first word.
+enum TNetStmtType : uint16_t {
+    StmtUnknown = 0, StmtSelect = 1, StmtUpdate = 2, StmtDelete = 3, StmtInsert = 4, StmtCreate = 5,
+    StmtDrop = 6, StmtAlter = 7, StmtBegin = 8, StmtDeclare = 9, StmtExplain = 10, StmtMerge = 16,
+};
+
+class TNetStmt final : public TNetHandle {
+public:
+    explicit TNetStmt(TNetEnvHandle* env);
+    ~TNetStmt() override;
+
+    // Operations answer an OCI status, with code and text of a failure in `error`, which
+    // may be null. SvcCtx must be set before all of them.
+    TNetSvcCtx* SvcCtx = nullptr;
+
+    // Takes the text apart: its type and its binds.
+    int32_t Prepare(TNetErrorHandle* error, std::string sql);
+    // A PL/SQL block that is sent as it stands, with binds in the order of these names.
+    void PrepareBlock(std::string sql, const std::vector<std::string>& binds = {});
+
+    // Of a name that stands in the text twice, only the first bind is filled (PL/SQL
+    // shares one). Positions count from 1. A bind that isn't there: ORA-01036.
+    int32_t BindByName(TNetErrorHandle* error, std::string_view name, const TNetBuffers& buffers, TNetParam** bind = nullptr);
+    int32_t BindByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers, TNetParam** bind = nullptr);
+    int32_t DefineByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers, TNetParam** define = nullptr);
+
+    // Runs the statement for the array positions from `rowOffset` to `iterations` - 1;
+    // 0 iterations count as 1. Returns 0, 1, 100 or -1.
+    int32_t Execute(TNetErrorHandle* error, uint32_t iterations = 1, uint32_t rowOffset = 0, uint32_t mode = 0);
+    // Brings the columns without running the statement.
+    int32_t Describe(TNetErrorHandle* error);
+    // Fills the defines with up to `rows` rows: 0, or 100 when the data ended. Attribute
+    // AttrRowCount tells how many came in all.
+    int32_t Fetch(TNetErrorHandle* error, uint32_t rows);
+    int32_t CloseCursor(TNetErrorHandle* error);
+
+    int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
+    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
+    int32_t ParamGet(TNetErrorHandle* error, void** param, uint32_t position) override;
+
+    // The result set that a block returned with DBMS_SQL.RETURN_RESULT; null beyond the last.
+    TNetStmt* ImplicitResult(uint32_t index);
+
+    // Becomes the handle of a cursor that the server opened.
+    void AttachCursor(TNetSvcCtx* svc, int32_t cursorId);
+    int32_t CursorId() const { return result_.CursorId; }
+
+    const std::string& Sql() const { return sql_; }
+    TNetStmtType Type() const { return type_; }
+    TNetEnvHandle* Env() const { return static_cast<TNetEnvHandle*>(Parent); }
+
+private:
+    enum TState : uint32_t { StateInitialized = 1, StateExecuted = 2, StateEndOfFetch = 3 };
+    // Which calls the server's cursor was made with, and so the form of its replies.
+    enum class TCallMode : uint8_t {
+        Separate,  // function 71, parse and fetch in calls of their own
+        Combined,  // function 94
+        Redefine,  // function 71 on a combined cursor: the server converts to the defines
+    };
+    // Who takes the rows and values of a reply.
+    enum class TReplyFor { Execute, Fetch };
+
+    bool IsPlSql() const { return type_ == StmtBegin || type_ == StmtDeclare; }
+    TTNSConnection& Connection() const { return connection_.Get(); }
+    void Attach() { connection_ = SvcCtx->Connection; }
+
+    // StatementPrepare.cpp
+    void ParseText();
+
+    // StatementRequests.cpp: each writes one request.
+    void WriteExecute(uint32_t options, bool sendText, bool sendDefines, bool sendBinds);
+    void WriteExecute94(uint32_t options, bool sendText, size_t defines, size_t binds);
+    void WriteExecute71(uint32_t options, bool sendText, size_t defines, size_t binds);
+    void WriteReexecute(uint32_t options);
+    void WriteFetch();
+    void WriteOpenCursor();
+    void WriteCloseCursor();
+    void WriteDescribe98(bool sendText);
+    void WriteDescribe43(uint32_t position);
+    void WriteParamMetadata(TNetParam& param);
+    void WriteBindRows(uint32_t count);
+    void WriteBindRow();
+    void CheckBindValues(uint32_t count);
+    uint32_t QueryRows(uint32_t options) const;
+
+    // StatementReplies.cpp
+    int32_t ReadReply(TNetErrorHandle* error, TReplyFor purpose);
+    void ReadRowHeader();
+    void ReadBitVector();
+    void ReadRow();
+    void ReadReturnParameters();
+    void ReadBindDirections();
+    void ReadOutBinds();
+    void ReadImplicitResults();
+    void ReadDescribeInfo();
+    void ReadColumnList();
+    void ReadColumnMetadata(TNetParam& column);
+    void SkipCursorDescribe();
+    void PlanColumns();
+    TByteView ReadColumnValue(TWireForm form, bool lobPrefetch, TNetParam* param, TBytes& scratch);
+    int32_t ReadCursorReply(TNetErrorHandle* error);
+    int32_t ReadDescribeReply(TNetErrorHandle* error);
+
+    // StatementRun.cpp
+    int32_t ExecuteCombined(TNetErrorHandle* error, uint32_t options);
+    int32_t ExecuteSeparate(TNetErrorHandle* error, uint32_t options);
+    int32_t DescribeAfterExecute(TNetErrorHandle* error);
+    void WriteFetchRequest();
+    bool NeedsRedefine();
+    int32_t Rerun(TNetErrorHandle* error);
+    void DeliverBufferedRows();
+    void StoreRow();
+    void KeepError(TNetErrorHandle* error, int32_t status);
+
+    TNetConnectionRef connection_;
+    std::string sql_;
+    TNetStmtType type_ = StmtUnknown;
+    TNetStmtResult result_;
+    bool returning_ = false;      // DML with a RETURNING clause
+    bool parsed_ = false;         // the cursor holds the text
+    bool bindsUnchanged_ = false;  // since the last execution
+    TState state_ = StateInitialized;
+    TCallMode mode_ = TCallMode::Separate;
+
+    std::vector<std::unique_ptr<TNetParam>> binds_;    // one an occurrence; one a name in PL/SQL
+    std::vector<TNetParam*> bindNames_;                // the first of each name
+    std::vector<TNetParam*> bindsByPosition_;          // in the order of the text
+    std::vector<std::unique_ptr<TNetParam>> defines_;  // by position; may have gaps
+    std::vector<std::unique_ptr<TNetParam>> columns_;
+    TBytes bindDirections_;                            // one byte a bind: 0x20 in, 0x10 out
+
+    TNetStmt* owner_ = nullptr;  // of an implicit result
+    std::vector<std::unique_ptr<TNetStmt>> implicitResults_;
+
+    // The call that runs.
+    uint32_t iterations_ = 1, rowOffset_ = 0;
+    uint32_t fetchRows_ = 0;   // asked for by the fetch; 0 while executing
+    uint32_t fetchIndex_ = 0;  // next array position to be filled
+    uint32_t bindIndex_ = 0;   // next array position to be sent
+    std::exception_ptr valueError_;  // the first value that didn't fit its buffer
+
+    uint32_t prefetchRows_ = 0;
+    TRowBuffer rows_;
+};
+
+}  // namespace lumaris
