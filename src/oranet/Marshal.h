@@ -71,6 +71,16 @@ public:
     TBytes ReadBytes(size_t count);  // grows with the data received
     void Skip(size_t count);
 
+    // What the current packet still holds. Views of it end with the next packet.
+    size_t Left() const { return received_ - readPos_; }
+    // The next CLR value if the packet holds it whole; else nothing is read.
+    bool TryReadCLR(TByteView& value) {
+        const uint8_t* p = receive_.data() + readPos_;
+        if (Left() == 0 || *p > 252 || *p >= Left()) return false;
+        value = {p + 1, *p};
+        readPos_ += value.size() + 1;
+        return true;
+    }
     // The next CLR value: a view of the packet when that holds it whole, else gathered
     // in `scratch`. Valid until the next read. The way for row data.
     TByteView ReadCLRView(TBytes& scratch) {
