@@ -1,0 +1,56 @@
+#include "base/Base64.h"
+
+#include <array>
+
+namespace lumaris {
+
+namespace {
+
+constexpr char Alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+constexpr auto Values = [] {
+    std::array<int8_t, 256> values;
+    values.fill(-1);
+    for (int i = 0; i < 64; ++i) values[uint8_t(Alphabet[i])] = int8_t(i);
+    return values;
+}();
+
+}  // namespace
+
+std::string Base64Encode(TByteView bytes) {
+    std::string result((bytes.size() + 2) / 3 * 4, '=');
+    char* out = result.data();
+    size_t i = 0;
+    for (; i + 3 <= bytes.size(); i += 3) {
+        uint32_t bits = uint32_t(bytes[i]) << 16 | uint32_t(bytes[i + 1]) << 8 | bytes[i + 2];
+        for (int shift = 18; shift >= 0; shift -= 6) *out++ = Alphabet[bits >> shift & 63];
+    }
+    if (size_t left = bytes.size() - i) {
+        uint32_t bits = uint32_t(bytes[i]) << 16 | (left > 1 ? uint32_t(bytes[i + 1]) << 8 : 0);
+        for (size_t j = 0; j <= left; ++j) *out++ = Alphabet[bits >> (18 - 6 * j) & 63];
+    }
+    return result;
+}
+
+void TBase64Decoder::Decode(std::string_view text, TBytes& result) {
+    result.reserve(result.size() + text.size() / 4 * 3 + 3);
+    for (char c : text) {
+        if (c == '=') finished_ = true;
+        if (finished_) return;
+        int value = Values[uint8_t(c)];
+        if (value < 0) continue;
+        bits_ = bits_ << 6 | uint32_t(value);
+        pending_ += 6;
+        if (pending_ < 8) continue;
+        pending_ -= 8;
+        result.push_back(uint8_t(bits_ >> pending_));
+    }
+}
+
+TBytes Base64Decode(std::string_view text) {
+    TBytes result;
+    TBase64Decoder().Decode(text, result);
+    return result;
+}
+
+}  // namespace lumaris

@@ -1,0 +1,31 @@
+// Base64 of RFC 4648: the standard alphabet, "=" padding, no line breaks.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/Bytes.h"
+
+namespace lumaris {
+
+// Large data may be encoded piece by piece, when each piece but the last one is a
+// multiple of 3 bytes long.
+std::string Base64Encode(TByteView bytes);
+
+// Reads what others wrote: characters outside the alphabet are skipped, the first "="
+// ends the data, missing padding is no fault.
+TBytes Base64Decode(std::string_view text);
+
+// The same for text that comes in pieces, cut anywhere.
+class TBase64Decoder {
+public:
+    void Decode(std::string_view text, TBytes& result);  // appends
+    bool Finished() const { return finished_; }          // a "=" was met
+
+private:
+    uint32_t bits_ = 0;
+    int pending_ = 0;  // bits not written yet
+    bool finished_ = false;
+};
+
+}  // namespace lumaris
