@@ -64,6 +64,8 @@ function(room folder)
       TEST_DATA="${CMAKE_SOURCE_DIR}/tests/${folder}"
       SOURCE_ROOT="${CMAKE_SOURCE_DIR}")
     add_test(NAME ${name} COMMAND ${name}_tests)
+    # What only the tests of a room need, such as a database library.
+    include(${CMAKE_SOURCE_DIR}/tests/${folder}/deps.cmake OPTIONAL)
   endif()
 
   file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/bench/*.cpp)

@@ -1,0 +1,255 @@
+#include "access/Connection.h"
+
+#include "access/Command.h"
+#include "access/Messages.h"
+#include "access/RecordSet.h"
+
+namespace lumaris {
+
+TQVConnection::TQVConnection(std::unique_ptr<TQVTransaction> transaction) : transaction_(std::move(transaction)) {
+    transaction_->AddConnection(this);
+}
+
+TQVConnection::~TQVConnection() = default;
+
+void TQVConnection::Shutdown() noexcept {
+    try {
+        Disconnect();
+    } catch (...) {
+    }
+    internalRecordSet_.reset();
+    internalCommand_.reset();
+}
+
+void TQVConnection::Connect(const std::string&) {
+    ConnectionTime = std::chrono::steady_clock::now();
+    IsValid = true;
+}
+
+void TQVConnection::Assign(const TQVConnection& source) {
+    Server = source.Server;
+    Username = source.Username;
+    Password = source.Password;
+    NumbersAsBCD = source.NumbersAsBCD;
+    NumbersAsFMTBCD = source.NumbersAsFMTBCD;
+    Option47 = source.Option47;
+    TimeKind = source.TimeKind;
+    OnError = source.OnError;
+    HttpOptions = source.HttpOptions;
+    ProxyOptions = source.ProxyOptions;
+    SSLOptions = source.SSLOptions;
+    SSHOptions = source.SSHOptions;
+}
+
+TRef<TSharedObject> TQVConnection::CreateObject(uint16_t) { throw EError(kNotSupported); }
+
+// Internal commands and record sets
+
+TQVConnection::TInternalCommand TQVConnection::AcquireInternalCommand() {
+    std::unique_ptr<TQVCommand> command;
+    {
+        std::lock_guard lock(internalLock_);
+        command = std::move(internalCommand_);
+    }
+    if (!command) {
+        command = CreateCommand();
+        command->SetConnection(this);
+        InitInternalCommand(*command);
+    }
+    return {command.release(), {this}};
+}
+
+void TQVConnection::TReturnCommand::operator()(TQVCommand* command) const {
+    std::unique_ptr<TQVCommand> owner(command);
+    std::lock_guard lock(Connection->internalLock_);
+    if (!Connection->internalCommand_) Connection->internalCommand_ = std::move(owner);
+}
+
+void TQVConnection::ExecuteInternalSQL(const std::string& sql) {
+    TInternalCommand command = AcquireInternalCommand();
+    command->SetSQL(sql);
+    command->Execute();
+}
+
+TQVConnection::TInternalRecordSet TQVConnection::AcquireInternalRecordSet() {
+    std::unique_ptr<TQVRecordSet> recordSet;
+    {
+        std::lock_guard lock(internalLock_);
+        recordSet = std::move(internalRecordSet_);
+    }
+    if (!recordSet) {
+        recordSet = CreateRecordSet();
+        recordSet->SetConnection(this);
+        recordSet->SetProp(15, false);
+        recordSet->SetProp(14, true);
+        recordSet->SetProp(12, true);
+    }
+    return {recordSet.release(), {this}};
+}
+
+void TQVConnection::TReturnRecordSet::operator()(TQVRecordSet* recordSet) const {
+    std::unique_ptr<TQVRecordSet> owner(recordSet);
+    try {
+        recordSet->Close();
+    } catch (...) {
+        return;  // a record set that doesn't close is of no more use
+    }
+    std::lock_guard lock(Connection->internalLock_);
+    if (!Connection->internalRecordSet_) Connection->internalRecordSet_ = std::move(owner);
+}
+
+TQVConnection::TInternalRecordSet TQVConnection::OpenInternalRecordSet(const std::string& sql) {
+    TInternalRecordSet recordSet = AcquireInternalRecordSet();
+    recordSet->SetSQL(sql);
+    recordSet->Open();
+    return recordSet->GetRecordCount() ? std::move(recordSet) : nullptr;
+}
+
+// Errors and reconnecting
+
+void TQVConnection::DoError(const EError& error, bool& fail) {
+    if (inProcessError_) return;  // an error of the hook's own, or of reconnecting
+
+    struct TGuard {
+        bool& Flag;
+        explicit TGuard(bool& flag) : Flag(flag) { Flag = true; }
+        ~TGuard() { Flag = false; }
+    };
+
+    for (int attempt = 0;; ++attempt) {
+        // From the second pass on the hook has to say when to stop.
+        TErrorEvent event{error, attempt, fail, attempt > 0};
+        if (OnError) {
+            TGuard guard(inProcessError_);
+            OnError(event);
+        }
+        fail = event.Fail;
+        if (!event.Reconnect) {
+            if (attempt > 0 && OnReconnectError) {
+                TGuard guard(inProcessError_);
+                Connected = true;  // for the hook only
+                try {
+                    OnReconnectError();
+                } catch (...) {
+                }
+                Connected = false;
+            }
+            return;
+        }
+        bool reconnected;
+        {
+            TGuard guard(inProcessError_);
+            if (attempt == 0) DropConnection();
+            reconnected = TryReconnect();
+        }
+        if (!reconnected) continue;
+        if (event.Reexecute) throw EFailOver(event.ConnLostCause);
+        return;
+    }
+}
+
+// Disconnects without waiting long for a server that may be gone.
+void TQVConnection::DropConnection() noexcept {
+    try {
+        TVariant timeout = GetProp(4);
+        SetProp(4, int32_t(1));
+        try {
+            Disconnect();
+        } catch (...) {
+        }
+        SetProp(4, timeout);
+    } catch (...) {
+    }
+}
+
+bool TQVConnection::TryReconnect() noexcept {
+    try {
+        Connect();
+        if (OnReconnectSuccess) OnReconnectSuccess();
+        return true;
+    } catch (...) {
+        return false;
+    }
+}
+
+// Properties
+
+// One place for the options that are plain members: calls `use` with the member that
+// the code stands for, and returns false for any other code.
+template <class TSelf, class TUse>
+static bool VisitOption(TSelf& self, int code, TUse use) {
+    switch (code) {
+        case 1: use(self.Username); break;
+        case 2: use(self.Password); break;
+        case 3: use(self.Server); break;
+        case 5: use(self.AutoCommit); break;
+        case 22: use(self.Option22); break;
+        case 47: use(self.Option47); break;
+        case 50: use(self.HttpOptions.Enabled); break;
+        case 51: use(self.HttpOptions.Url); break;
+        case 52: use(self.HttpOptions.Username); break;
+        case 53: use(self.HttpOptions.Password); break;
+        case 54: use(self.HttpOptions.Token); break;
+        case 55: use(self.HttpOptions.AuthenticationType); break;
+        case 56: use(self.HttpOptions.TrustServerCertificate); break;
+        case 57: use(self.ProxyOptions.Hostname); break;
+        case 58: use(self.ProxyOptions.Port); break;
+        case 59: use(self.ProxyOptions.Username); break;
+        case 60: use(self.ProxyOptions.Password); break;
+        case 61: use(self.ProxyOptions.SocksVersion); break;
+        case 62: use(self.ProxyOptions.ResolveDNS); break;
+        case 63: use(self.ProxyOptions.UseSystemSettings); break;
+        case 64: use(self.SSLOptions.Enabled); break;
+        case 65: use(self.SSLOptions.CA); break;
+        case 66: use(self.SSLOptions.Cert); break;
+        case 67: use(self.SSLOptions.Key); break;
+        case 68: use(self.SSLOptions.Cipher); break;
+        case 69: use(self.SSLOptions.IgnoreServerCertificateValidity); break;
+        case 70: use(self.SSLOptions.IgnoreServerCertificateConstraints); break;
+        case 71: use(self.SSLOptions.TrustServerCertificate); break;
+        case 72: use(self.SSLOptions.IgnoreServerCertificateInsecurity); break;
+        case 73: use(self.SSLOptions.KeyPassword); break;
+        case 74: use(self.SSHOptions.Enabled); break;
+        case 75: use(self.SSHOptions.Hostname); break;
+        case 76: use(self.SSHOptions.Port); break;
+        case 77: use(self.SSHOptions.Username); break;
+        case 78: use(self.SSHOptions.Password); break;
+        case 79: use(self.SSHOptions.ClientKey); break;
+        case 80: use(self.SSHOptions.ServerKey); break;
+        case 81: use(self.SSHOptions.Path); break;
+        case 82: use(self.SSHOptions.ClientKeyPassword); break;
+        case 101: use(self.TimeKind); break;
+        default: return false;
+    }
+    return true;
+}
+
+void TQVConnection::SetProp(int code, const TVariant& value) {
+    bool found = VisitOption(*this, code, [&]<class T>(T& option) {
+        if constexpr (std::is_same_v<T, std::string>) option = value.AsText();
+        else if constexpr (std::is_same_v<T, bool>) option = value.AsBool();
+        else option = T(value.AsInt32());
+    });
+    if (found) return;
+    switch (code) {
+        case 4: case 19: case 24: case 25: break;  // accepted, without effect here
+        case 16: ConvertLineBreaks = value.AsBool(); break;
+        case 27: NumbersAsBCD = value.AsBool(); break;
+        case 28: NumbersAsFMTBCD = value.AsBool(); break;
+        case 34: SortType = uint8_t(value.AsInt32()); break;
+        default: RaiseInvalidProp("TQVConnection.SetProp", code);
+    }
+}
+
+TVariant TQVConnection::GetProp(int code) {
+    if (code == 4 || code == 26 || code == 35) return int32_t(0);
+    TVariant value;
+    bool found = VisitOption(*this, code, [&]<class T>(const T& option) {
+        if constexpr (std::is_same_v<T, std::string> || std::is_same_v<T, bool>) value = option;
+        else value = int32_t(option);
+    });
+    if (!found) RaiseInvalidProp("TQVConnection.GetProp", code);
+    return value;
+}
+
+}  // namespace lumaris

@@ -1,0 +1,31 @@
+// A column of a query: what the server says of it, and what it is presented as.
+#pragma once
+
+#include "memdata/FieldDesc.h"
+#include "typemap/MapRules.h"
+
+namespace lumaris {
+
+class TQVFieldDesc : public TFieldDesc {
+public:
+    using TFieldDesc::TFieldDesc;
+
+    // As the server describes the column.
+    uint16_t DBType = 0;
+    int32_t DBLength = 0;
+    int32_t DBScale = 0;
+
+    // Set while a mapping rule asks for another type than the column is fetched as. The
+    // field then shows the converter's type to everybody but the record.
+    const TQVMapRule* MapRule = nullptr;
+    const TOnDemandConverter* OnDemandConverter = nullptr;
+    int32_t MapLength = -1;
+    int32_t MapScale = -1;
+
+    uint16_t GetDataType() const override { return OnDemandConverter ? OnDemandConverter->DestDataType : DataType; }
+    int32_t GetLength() const override { return OnDemandConverter ? MapLength : Length; }
+
+    void Assign(const TFieldDesc& source) override;
+};
+
+}  // namespace lumaris

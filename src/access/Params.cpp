@@ -1,0 +1,102 @@
+#include "access/Params.h"
+
+#include <algorithm>
+
+#include "base/Text.h"
+#include "memdata/Blob.h"
+#include "memdata/DataTypes.h"
+
+namespace lumaris {
+
+void TParamDesc::SetDataType(uint16_t dataType) {
+    if (dataType == dataType_) return;
+    if (arraySize_ > 1 || IsObjectValue()) items_.assign(items_.size(), {});
+    dataType_ = dataType;
+}
+
+void TParamDesc::SetSize(int32_t size) {
+    if (size == size_) return;
+    if (arraySize_ > 1) items_.assign(items_.size(), {});
+    size_ = size;
+}
+
+void TParamDesc::SetArraySize(int32_t arraySize) {
+    if (arraySize == arraySize_) return;
+    arraySize_ = arraySize;
+    items_.assign(std::max(arraySize, 1), {});
+}
+
+void TParamDesc::CheckIndex(int32_t index) const {
+    if (index < 0 || (index > 0 && index >= arraySize_)) throw ERangeError("Array index out of range");
+}
+
+TVariant TParamDesc::GetItemValue(int32_t index) {
+    CheckIndex(index);
+    return items_[index];
+}
+
+void TParamDesc::SetItemValue(int32_t index, const TVariant& value) {
+    CheckIndex(index);
+    items_[index] = value;
+}
+
+bool TParamDesc::GetItemNull(int32_t index) {
+    CheckIndex(index);
+    auto object = items_[index].Get<TRef<TSharedObject>>();
+    if (!object) return !items_[index].HasValue();
+    auto blob = dynamic_cast<TBlob*>(object->Get());
+    return !*object || (blob && blob->IsNull());
+}
+
+void TParamDesc::SetItemNull(int32_t index, bool isNull) {
+    CheckIndex(index);
+    if (isNull) items_[index] = TNull();
+}
+
+TRef<TSharedObject> TParamDesc::GetItemObject(int32_t index) {
+    CheckIndex(index);
+    return items_[index].AsObject();
+}
+
+void TParamDesc::SetItemObject(int32_t index, TRef<TSharedObject> object) {
+    CheckIndex(index);
+    if (object) items_[index] = std::move(object);
+    else items_[index] = TNull();
+}
+
+bool TParamDesc::IsObjectValue() const {
+    return (dataType_ >= fdtBlob && dataType_ <= fdtWideMemo) || dataType_ == fdtObject;
+}
+
+void TParamDesc::CreateValueObjects() {
+    if (!IsObjectValue()) return;
+    for (TVariant& item : items_)
+        if (!item.HasValue()) item = TRef<TSharedObject>(MakeRef<TBlob>(dataType_ == fdtWideMemo));
+}
+
+void TParamDesc::Assign(const TParamDesc& source) {
+    name_ = source.name_;
+    SetDataType(source.dataType_);
+    SetSubDataType(source.subDataType_);
+    SetParamType(source.paramType_);
+    SetSize(source.size_);
+    SetNational(source.national_);
+}
+
+int TParamDescs::FindParamIndex(std::string_view name) const {
+    for (size_t i = 0; i < list_.size(); ++i)
+        if (SameText(list_[i]->GetName(), name)) return int(i);
+    return -1;
+}
+
+TParamDesc* TParamDescs::FindParam(std::string_view name) const {
+    int index = FindParamIndex(name);
+    return index < 0 ? nullptr : list_[index].get();
+}
+
+TParamDesc& TParamDescs::ParamByName(std::string_view name) const {
+    if (auto param = FindParam(name)) return *param;
+    throw EAssertionFailed(Format("Parameter %s doesn't exist", name));
+}
+
+}  // namespace lumaris

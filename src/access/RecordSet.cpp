@@ -1,0 +1,209 @@
+#include "access/RecordSet.h"
+
+#include <algorithm>
+
+#include "access/Connection.h"
+#include "access/Messages.h"
+
+namespace lumaris {
+
+TQVRecordSet::TQVRecordSet(std::unique_ptr<TQVCommand> command, const TTypeRules& rules)
+    : TMemData(rules), command_(std::move(command)) {}
+
+// Life
+
+void TQVRecordSet::Prepare() {
+    if (Prepared()) return;
+    TMemData::Prepare();
+    if (!NeedsDescribeOnPrepare()) return;
+    try {
+        InitFields();
+    } catch (...) {
+        Unprepare();
+        throw;
+    }
+}
+
+void TQVRecordSet::CheckFieldDescs() {
+    if (!Prepared() || NeedDescribeFields()) InitFields();
+}
+
+void TQVRecordSet::InternalOpen(bool reopen) {
+    fetchCanceled_ = false;
+    endOfData_ = false;
+    try {
+        ExecuteAndFetch(reopen);
+    } catch (...) {
+        if (!Prepared()) InternalUnprepare();
+        if (command_->GetCursorState() > csExecuting) command_->SetCursorState(Prepared() ? csPrepared : csInactive);
+        throw;
+    }
+}
+
+void TQVRecordSet::ExecuteAndFetch(bool reopen) {
+    ExecuteCommand(command_->BatchIters, command_->BatchOffset);
+    if (!reopen) CheckFieldDescs();
+    if (fetchAll_) FetchAll();
+    else FetchBlock(false);
+}
+
+void TQVRecordSet::ExecuteCommand(int32_t iters, int32_t offset) {
+    const TParamDescs& params = command_->Params();
+    if (iters != 1 || offset != 0 || (!params.IsEmpty() && params[0].GetArraySize() > 1)) {
+        command_->ExecuteBatch(iters, offset);
+    } else {
+        command_->BatchIters = 1;
+        command_->BatchOffset = 0;
+        command_->Execute();
+    }
+    fetchCanceled_ = false;
+}
+
+void TQVRecordSet::InternalClose() {
+    endOfData_ = false;
+    FreeFetchBuffer();
+}
+
+// Executes again and keeps the described fields.
+void TQVRecordSet::Reopen() {
+    if (IsAttached()) return;
+    if (IsFullReopen() || !Active()) return TMemData::Reopen();
+    if (command_->GetCursorState() > csPrepared) command_->SetCursorState(csPrepared);
+    FreeData();
+    InternalOpen(true);
+    if (IsFilterActive()) FilterUpdated();
+}
+
+// Fetching
+
+bool TQVRecordSet::FetchedAll() const {
+    TCursorState state = command_->GetCursorState();
+    return state == csInactive || state == csFetched;
+}
+
+void TQVRecordSet::FetchAll() {
+    while (FetchBlock(false)) {
+    }
+}
+
+bool TQVRecordSet::FetchBlock(bool fetchBack) {
+    if (fetchBack) return false;
+    if (parent_) return static_cast<TQVRecordSet*>(parent_)->FetchBlock(false);
+    bool fetched = false;
+    if (!FetchedAll()) {
+        if (fetchCanceled_) throw EError("Query opening was canceled during data fetching");
+        fetched = Fetch();
+    }
+    if (UnprepareAfterFetch() && Prepared() && command_->GetCursorState() == csFetched) {
+        TParsedSQLType type = command_->ParsedSQLType;  // the fields stay in use
+        InternalUnprepare();
+        command_->ParsedSQLType = type;
+        prepared_ = false;
+    }
+    return fetched;
+}
+
+bool TQVRecordSet::Fetch() {
+    if (command_->GetCursorState() < csFetching) command_->SetCursorState(csFetching);
+
+    TBlockManager& blocks = BlockMan();
+    TBlock* block = blocks.AllocBlock(uint32_t(fetchRows_));
+    if (HasComplexFields()) {
+        for (const auto& field : FieldDescs()) {
+            if (!field->IsByRef || !field->InRecord()) continue;
+            uint8_t* slot = field->Value(blocks.Record(block, 0));
+            for (uint32_t i = 0; i < block->ItemCount; ++i, slot += blocks.ItemSize()) Store<void*>(slot, nullptr);
+        }
+    }
+    uint32_t count = 0;
+    try {
+        InitFetchedBlock(block);
+        count = FetchRowsInto(block);
+        if (count) ProcessFetchedBlock(block, count);
+    } catch (...) {
+        FreeBlockValues(block);
+        blocks.FreeBlock(block);
+        throw;
+    }
+    bool last = count < block->ItemCount;
+    if (count) {
+        LinkBlock(block, count, false, !endOfData_, uniDirectional_);
+    } else {
+        FreeBlockValues(block);
+        blocks.FreeBlock(block);
+    }
+    if (last) endOfData_ = true;
+    if (!count || FetchedAll()) FreeFetchBuffer();
+    return count != 0;
+}
+
+void TQVRecordSet::SetFetchRows(int32_t rows) {
+    rows = std::clamp(rows, 1, 65535);
+    if (rows == fetchRows_) return;
+    FreeFetchBuffer();
+    fetchRows_ = rows;
+}
+
+// Sorting and filtering
+
+void TQVRecordSet::SortItems() {
+    if (!IndexFields().empty()) FetchAll();
+    TMemData::SortItems();
+}
+
+void TQVRecordSet::FilterUpdated() {
+    TCursorState state = command_->GetCursorState();
+    bool atEnd = eof_ && !(state >= csOpen && state <= csFetchingAll);
+    TMemData::FilterUpdated();
+    eof_ = atEnd;
+}
+
+void TQVRecordSet::CheckIndexFieldNames() {
+    if (uniDirectional_) throw EError("IndexFieldNames must be empty when UniDirectional is True");
+}
+
+void TQVRecordSet::InitSortColumn(TSortColumn& column) {
+    if (TQVConnection* connection = command_->GetConnection()) column.SortType = TSortType(connection->SortType);
+}
+
+bool TQVRecordSet::GetConvertEOL() const {
+    TQVConnection* connection = command_->GetConnection();
+    return connection && connection->ConvertLineBreaks;
+}
+
+// Properties
+
+void TQVRecordSet::SetProp(int code, const TVariant& value) {
+    switch (code) {
+        case 10:
+            uniDirectional_ = value.AsBool();
+            if (uniDirectional_) fetchAll_ = false;
+            break;
+        case 11: SetFetchRows(value.AsInt32()); break;
+        case 12:
+            if (!fetchAllLocked_) fetchAll_ = value.AsBool() && !uniDirectional_;
+            break;
+        case 14: LongStringsAsString = value.AsBool(); break;
+        case 15: InlineStrings = value.AsBool(); break;
+        case 17: SetIndexFieldNames(value.AsText()); break;
+        case 33: fetchAllLocked_ = value.AsBool(); break;
+        case 41: case 42: case 89: case 90: case 94: break;  // accepted, without effect
+        case 30: case 37: case 38: case 84: case 85: generatorOptions_[code] = value.AsBool(); break;
+        case 39: generatorOptions_[code] = value.AsInt32(); break;
+        case 86: case 87: generatorOptions_[code] = value.AsText(); break;
+        default: RaiseInvalidProp("TQVRecordSet.SetProp", code);
+    }
+}
+
+TVariant TQVRecordSet::GetProp(int code) {
+    if (code == 12) return fetchAll_;
+    if (auto found = generatorOptions_.find(code); found != generatorOptions_.end() && code != 87) return found->second;
+    switch (code) {
+        case 30: case 37: case 38: case 84: case 85: case 94: return false;
+        case 39: return int32_t(0);
+        case 86: return std::string();
+        default: RaiseInvalidProp("TQVRecordSet.GetProp", code);
+    }
+}
+
+}  // namespace lumaris

@@ -1,0 +1,57 @@
+#include "access/Transaction.h"
+
+#include <algorithm>
+
+#include "access/Messages.h"
+
+namespace lumaris {
+
+bool TQVTransaction::AddConnection(TQVConnection* connection) {
+    if (std::ranges::find(connections_, connection) != connections_.end()) return false;
+    connections_.push_back(connection);
+    return true;
+}
+
+bool TQVTransaction::RemoveConnection(TQVConnection* connection) {
+    return std::erase(connections_, connection) != 0;
+}
+
+void TQVTransaction::SetProp(int code, const TVariant& value) {
+    switch (code) {
+        case 22: {
+            int32_t level = value.AsInt32();
+            if (level < ilReadCommitted || level > ilCustom) throw EError("Unsupported transaction isolation level");
+            IsolationLevel = TQVIsolationLevel(level);
+            break;
+        }
+        case 23: ReadOnly = value.AsBool(); break;
+        default: RaiseInvalidProp("TQVTransaction.SetProp", code);
+    }
+}
+
+TVariant TQVTransaction::GetProp(int code) {
+    switch (code) {
+        case 22: return int32_t(IsolationLevel);
+        case 23: return ReadOnly;
+        default: RaiseInvalidProp("TQVTransaction.GetProp", code);
+    }
+}
+
+void TQVTransaction::AssignConnect(TQVTransaction& source) {
+    Active = source.Active;
+    if (Active) NativeTransaction = false;
+}
+
+void TQVTransaction::CommitRetaining() { throw EError(kNotSupported); }
+void TQVTransaction::RollbackRetaining() { throw EError(kNotSupported); }
+void TQVTransaction::Savepoint(const std::string&) { throw EError(kNotSupported); }
+void TQVTransaction::RollbackToSavepoint(const std::string&) { throw EError(kNotSupported); }
+
+void TQVTransaction::CheckActive() const {
+    if (!Active) throw EError("Can't perform operation on inactive transaction");
+}
+void TQVTransaction::CheckInactive() const {
+    if (Active) throw EError("Can't perform operation on active transaction");
+}
+
+}  // namespace lumaris

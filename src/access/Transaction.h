@@ -1,0 +1,69 @@
+// A transaction over one or more connections.
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/Errors.h"
+#include "base/Variant.h"
+
+namespace lumaris {
+
+class TQVConnection;
+
+enum TQVIsolationLevel : uint8_t { ilReadCommitted, ilReadUnCommitted, ilRepeatableRead, ilIsolated, ilSnapshot, ilCustom };
+
+// The options are plain members. A driver starts and ends the transaction, and keeps
+// Active true in between.
+class TQVTransaction {
+public:
+    TQVTransaction() = default;
+    virtual ~TQVTransaction() = default;
+    TQVTransaction(const TQVTransaction&) = delete;
+    TQVTransaction& operator=(const TQVTransaction&) = delete;
+
+    TQVIsolationLevel IsolationLevel = ilReadCommitted;  // property 22
+    bool ReadOnly = false;                               // property 23
+    bool Active = false;
+    bool NativeTransaction = true;  // started by this object, not taken over from another
+    // Asked for every error of the transaction; clearing `fail` silences it.
+    std::function<void(const EQVError& error, bool& fail)> OnError;
+
+    // Not owned. Both say whether the list changed.
+    bool AddConnection(TQVConnection* connection);
+    bool RemoveConnection(TQVConnection* connection);
+    const std::vector<TQVConnection*>& Connections() const { return connections_; }
+
+    virtual void SetProp(int code, const TVariant& value);
+    virtual TVariant GetProp(int code);
+
+    bool GetInTransaction() const { return Active; }
+    // The same, but asks the server. With `canActivate` a transaction found there
+    // becomes this one's.
+    virtual bool DetectInTransaction(bool canActivate) { (void)canActivate; return Active; }
+    // Takes part in the transaction that `source` has open.
+    virtual void AssignConnect(TQVTransaction& source);
+
+    virtual void StartTransaction() = 0;
+    virtual void Commit() = 0;
+    virtual void Rollback() = 0;
+    // A server without them raises "Operation is not supported by the database".
+    virtual void CommitRetaining();
+    virtual void RollbackRetaining();
+    virtual void Savepoint(const std::string& name);
+    virtual void RollbackToSavepoint(const std::string& name);
+
+    void CheckActive() const;
+    void CheckInactive() const;
+
+    // Hold it while work depends on the transaction staying as it is.
+    std::recursive_mutex& Lock() { return lock_; }
+
+private:
+    std::recursive_mutex lock_;
+    std::vector<TQVConnection*> connections_;
+};
+
+}  // namespace lumaris

@@ -1,0 +1,31 @@
+#include "typemap/Convert.h"
+
+#include "base/Text.h"
+
+namespace lumaris {
+
+std::string ConvertStatusMessage(TConvertStatus status, std::string_view value) {
+    static constexpr const char* messages[] = {
+        "",
+        "Binary value is too long: %s",
+        "String value is too long: %s",
+        "Date or time value was truncated: %s",
+        "Fractional part was truncated: %s",
+        "Invalid binary value: %s",
+        "Invalid blob value: %s",
+        "Value can't be converted: %s",
+        "%s has invalid scale",
+        "Value is too long: %s",
+        "Value is out of range: %s",
+        "%s is an invalid boolean value",
+        "%s is an invalid GUID value",
+        "%s is an invalid Interval value",
+        "%s is an invalid date or time value",
+        "%s is an invalid SQLTimeStamp value",
+        "%s is an invalid integer value",
+        "%s is an invalid numeric value",
+    };
+    return Format(messages[status], value);
+}
+
+}  // namespace lumaris
