@@ -30,15 +30,15 @@ enum TConnectionStringParamType : uint8_t { ptInteger, ptBoolean, ptString, ptEn
 
 struct TConnectionStringParam {
     TConnectionStringParamPriority Priority = ppNormal;
-    std::string_view Name;
-    std::vector<std::string_view> Aliases;
+    std::string_view Name = {};
+    std::vector<std::string_view> Aliases = {};
     int PropCode = 0;
     TConnectionStringParamType DataType = ptString;
-    TVariant DefaultValue;  // empty: none
+    TVariant DefaultValue = {};  // empty: none
     // The names of an enumeration's values, 0 on, and the prefix that may be left out
     // of them ("cm" of "cmSysDBA").
-    std::span<const std::string_view> EnumNames;
-    std::string_view EnumPrefix;
+    std::span<const std::string_view> EnumNames = {};
+    std::string_view EnumPrefix = {};
 };
 
 // The table of parameters of one kind of connection. The values themselves live with
