@@ -1,6 +1,7 @@
 // Text, decimals, dates, variants and shared values: what every room stands on.
 #include <gtest/gtest.h>
 
+#include "base/HxErrors.h"
 #include "base/Text.h"
 #include "base/Variant.h"
 
@@ -89,4 +90,12 @@ TEST(SharedObject, SlotsOwnOneReference) {
     ReleaseSlotObject(slot);
     EXPECT_EQ(alive, 0);
     EXPECT_EQ(SlotObject(slot), nullptr);
+}
+
+TEST(HxErrors, KeepTheirNumbersAndTexts) {
+    EXPECT_EQ(int(heUnknownAlgorithm), 216);
+    EXPECT_EQ(int(hePropertyNotDefined), 301);
+    EXPECT_STREQ(EHxError(heSuccess).what(), "");
+    EXPECT_STREQ(EHxError(heInvalidInputArg).what(), "Invalid input argument: %s");
+    EXPECT_STREQ(HxError(heAssignError, "nil", "THxCertificate").what(), "Cannot assign a nil to a THxCertificate");
 }
