@@ -1,6 +1,7 @@
 #include "base/TimeStamp.h"
 
 #include <cmath>
+#include <ctime>
 
 #include "base/Errors.h"
 
@@ -72,6 +73,13 @@ TSQLTimeStamp ToSQLTimeStamp(TDateTime value) {
     auto seconds = uint32_t(time / 1'000'000);
     return {int16_t(year), uint16_t(month), uint16_t(date), uint16_t(seconds / 3600),
             uint16_t(seconds / 60 % 60), uint16_t(seconds % 60), uint32_t(time % 1'000'000)};
+}
+
+int GetUtcOffsetMinutes() {
+    time_t now = time(nullptr);
+    tm local{};
+    localtime_r(&now, &local);
+    return int(local.tm_gmtoff / 60);
 }
 
 }  // namespace lumaris

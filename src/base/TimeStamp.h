@@ -47,4 +47,7 @@ bool IsLeapYear(int year);
 TDateTime ToDateTime(const TSQLTimeStamp& value);
 TSQLTimeStamp ToSQLTimeStamp(TDateTime value);
 
+// Local time minus UTC at this moment.
+int GetUtcOffsetMinutes();
+
 }  // namespace lumaris

@@ -30,7 +30,7 @@ std::string ErrorOf(auto&& action) {
 }  // namespace
 
 TEST(Number, AgreesWithPythonDecimals) {
-    auto cases = PythonCases("number_cases.py");
+    auto& cases = PythonCases("number_cases.py");
     ASSERT_GT(cases.size(), 20000u);
     for (auto& row : cases) {
         const std::string& text = row[0];
@@ -60,7 +60,7 @@ TEST(Number, AgreesWithPythonDecimals) {
 }
 
 TEST(Number, BytesStandInTheOrderOfValues) {
-    auto cases = PythonCases("number_cases.py");
+    auto& cases = PythonCases("number_cases.py");
     ASSERT_FALSE(cases.empty());
     std::vector<std::pair<double, TBytes>> numbers;
     for (auto& row : cases) numbers.emplace_back(std::strtod(row[4].c_str(), nullptr), FromHex(row[1]));

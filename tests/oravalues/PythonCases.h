@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdio>
+#include <map>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -10,8 +11,14 @@
 
 namespace lumaris {
 
-inline std::vector<std::vector<std::string>> PythonCases(const std::string& script) {
-    std::vector<std::vector<std::string>> cases;
+using TPythonCases = std::vector<std::vector<std::string>>;
+
+// Runs each script once. No cases: it failed.
+inline const TPythonCases& PythonCases(const std::string& script) {
+    static std::map<std::string, TPythonCases> known;
+    auto [found, isNew] = known.try_emplace(script);
+    TPythonCases& cases = found->second;
+    if (!isNew) return cases;
     FILE* output = popen(("python3 " TEST_DATA "/" + script).c_str(), "r");
     if (!output) return cases;
     char line[1024];
