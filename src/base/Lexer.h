@@ -136,6 +136,10 @@ protected:
     bool AtEnd() { return !Holds(position_); }
     void Advance();  // one character on, counting lines
 
+    // Reads the lexem at the current position; Cut gives it its text and returns the code.
+    virtual int ReadLexem();
+    int Cut(size_t start, size_t end, int code);
+
 private:
     struct TPlace {
         size_t Position = 0;
@@ -147,7 +151,6 @@ private:
     void DropRead();
     bool LooksAt(std::string_view text);
 
-    int ReadLexem();
     bool SkipComment();
     int ReadWord();
     int ReadAlternativeString(size_t quote);
@@ -155,7 +158,6 @@ private:
     int ReadQuoted(bool keepQuotes, int code);
     int ReadDollarString();
     int ReadSymbol();
-    int Cut(size_t start, size_t end, int code);
 
     std::string text_;  // the whole text, or the window of a source that is still needed
     TSource source_;
