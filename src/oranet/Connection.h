@@ -21,19 +21,20 @@ struct TNetServerAddress {
     std::string SSLServerCertDN;
 };
 
-// What a connection can travel through besides plain TCP: pointers that the Oracle
-// layer passes through attributes 10004 to 10008. Not owned.
-struct TNetTransportOptions {
-    void* Argument = nullptr;
-    void* SSLOptions = nullptr;
-    void* SSHOptions = nullptr;
-    void* HttpOptions = nullptr;
-    void* ProxyOptions = nullptr;
-};
+// Who we say we are, to the listener and at logon.
+inline constexpr char ClientHostName[] = "UNKNOWN";
+inline constexpr char ClientOSUser[] = "Unknown";
+inline constexpr char ClientProgram[] = "VEXA Direct";
+
+// The text that asks a listener for a database.
+std::string BuildConnectDescriptor(const TNetServerAddress& address, int port);
+// The value behind the first "NAME=" of a descriptor, up to the next ")"; "" when there
+// is none. The name is upper case; the text's own case doesn't matter.
+std::string GetDescriptorValue(std::string_view text, std::string_view name);
 
 class TTNSConnection : public TTtcStream {
 public:
-    uint8_t IPVersion = 0;
+    TIPVersion IPVersion = ivIPv4;
     TNetTransportOptions Options;
 
     // Tries the addresses in turn, beginning with the one that answered last. Raises the
@@ -48,7 +49,8 @@ public:
 private:
     void Connect(TNetServerAddress address, int port, int timeout);
     void SendConnect(const std::string& connectData);
-    void ParseAccept(size_t length);
+    void ParseAccept(const TPacket& packet);
+    std::string ReadRedirect(const TPacket& packet);
 
     size_t addressIndex_ = 0;
     std::string addressText_;

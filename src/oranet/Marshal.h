@@ -20,9 +20,12 @@ public:
     // Forms of an integer class.
     enum TForm : uint8_t { FixedBig = 0, Variable = 1, FixedLittle = 2 };
     void SetForms(TForm ub2, TForm ub4) { ub2_ = ub2, ub4_ = ub4; }
+    // As a new connection begins.
+    void ResetForms() { SetForms(FixedBig, FixedBig), SetShortLengths(false), SetTTCLevel(0); }
     // Short byte strings carry a length byte (CLRMode 2): on from the data-type exchange.
     void SetShortLengths(bool on) { shortLengths_ = on; }
     void SetTTCLevel(int level) { ttcLevel_ = level; }
+    static constexpr size_t LongestValue = 0x7FFFFFFF;  // no column holds more
 
     // -- Writing. REQUIRES: the previous reply has been read to its end; otherwise
     // EAssertionFailed.
@@ -96,7 +99,8 @@ public:
         ReadCLRBytes(scratch);
         return scratch;
     }
-    void ReadCLRBytes(TBytes& bytes);  // replaces the content of `bytes`
+    // Replaces the content of `bytes`; drops what is beyond the maximum.
+    void ReadCLRBytes(TBytes& bytes, size_t maximum = LongestValue);
     TBytes ReadCLRBytes() { TBytes bytes; ReadCLRBytes(bytes); return bytes; }
     // Stores at most `capacity` bytes, drops the rest; returns the count stored.
     size_t ReadCLR(void* target, size_t capacity);

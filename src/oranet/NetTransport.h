@@ -1,9 +1,11 @@
-// The byte stream to a listener, whatever carries it.
+// The byte stream to a listener, whatever carries it: TCP here; TLS, an SSH tunnel and
+// an HTTP tunnel are made by whoever knows them.
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
+#include <memory>
 #include <string>
+
+#include "transport/TcpVio.h"
 
 namespace lumaris {
 
@@ -11,18 +13,57 @@ class TNetTransport {
 public:
     virtual ~TNetTransport() = default;
 
-    // Opens the stream; `timeout` is in seconds, a buffer size above 0 becomes the
-    // socket's. Raises the transport's exceptions and then holds no stream.
-    virtual void Connect(int ipVersion, const std::string& host, int port, int timeout, int bufferSize) = 0;
+    // Opens the stream; `timeout` is in seconds. Raises the transport's exceptions and
+    // then holds no stream.
+    virtual void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) = 0;
     // A fresh handshake on the same stream, where there is one: the listener said RESEND.
     virtual void Renegotiate() {}
     virtual void Close() = 0;  // safe to call twice
     virtual bool GetConnected() const = 0;
 
-    // At least one byte, or 0 at the end of the stream.
-    virtual size_t Read(uint8_t* buffer, size_t count) = 0;
-    // All of it; fewer bytes only when the stream is gone.
-    virtual size_t Write(const uint8_t* bytes, size_t count) = 0;
+    // Some bytes, as they come; 0 when the stream ended or failed.
+    virtual size_t Read(std::span<uint8_t> buffer) = 0;
+    // All of it; fewer bytes when the stream failed. One thread may write while another reads.
+    virtual size_t Write(TByteView bytes) = 0;
 };
+
+class TNetTcpTransport final : public TNetTransport {
+public:
+    void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) override;
+    void Close() override { vio_.reset(); }
+    bool GetConnected() const override { return vio_ && vio_->GetConnected(); }
+    size_t Read(std::span<uint8_t> buffer) override { return vio_ ? vio_->ReadNoWait(buffer) : 0; }
+    size_t Write(TByteView bytes) override { return vio_ ? vio_->Write(bytes) : 0; }
+
+private:
+    std::unique_ptr<TQVVioTcp> vio_;
+};
+
+// What the Oracle layer sets for a connection. Not owned.
+struct TNetTransportOptions {
+    void* Argument = nullptr;
+    TSSLOptions* SSLOptions = nullptr;
+    TSSHOptions* SSHOptions = nullptr;
+    THttpOptions* HttpOptions = nullptr;
+    TProxyOptions* ProxyOptions = nullptr;
+};
+
+// Makes a transport of another kind; `certDN` is the certificate name that the address
+// demands, or empty. The module sets these at its start.
+using TNetTransportMaker = std::unique_ptr<TNetTransport> (*)(const TNetTransportOptions& options,
+                                                             const std::string& certDN);
+struct TNetTransportMakers {
+    TNetTransportMaker TCPS = nullptr;
+    TNetTransportMaker SSH = nullptr;
+    TNetTransportMaker HTTP = nullptr;
+    TNetTransportMaker HTTPS = nullptr;
+};
+TNetTransportMakers& NetTransportMakers();
+
+// The transport for an address of this protocol; ORA-12538 when there is none. Options
+// that are enabled win over the protocol. `protocol` becomes the one that the connect
+// descriptor names: TCPS over TLS, TCP in every tunnel.
+std::unique_ptr<TNetTransport> CreateNetTransport(std::string& protocol, const std::string& certDN,
+                                                  const TNetTransportOptions& options);
 
 }  // namespace lumaris

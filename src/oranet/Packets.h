@@ -48,8 +48,8 @@ public:
     // Answers the server's message 19.
     void SendByte19Reply();
 
-    // Drops the request under construction. False when a part of it has left already:
-    // the connection can then only be closed.
+    // Drops the request under construction. False when a part of it has left already, or
+    // a reply is half read: the connection can then only be closed.
     bool DiscardRequest();
     // True between two calls: no request begun, no reply outstanding or half read.
     bool IsIdle() const { return writePos_ == PayloadStart && !awaitingReply_ && readPos_ == received_; }
@@ -71,39 +71,42 @@ protected:
     static constexpr size_t PayloadStart = 10;
 
     struct TPacket {
-        size_t Length;  // without what sealing added
         uint8_t Type;
+        uint8_t* Bytes;  // header included, in the receive buffer until the next packet
+        size_t Length;   // without what sealing added
     };
-    void SendPacket(size_t length, TPacketType type);
     TPacket ReceivePacket();
-    void WriteRaw(TByteView packet);
-    void ReadRaw(size_t offset, size_t count);
+    void WriteRaw(TByteView packet);  // as it stands: no sealing
 
     // Takes the stream of a new connection attempt and forgets the state of the last.
     void StartTransport(std::unique_ptr<TNetTransport> transport);
     void DropTransport();
+    // Forgets what was received: the transport was reopened.
+    void DropInput();
 
     std::unique_ptr<TNetTransport> transport_;
     std::unique_ptr<TAnoNegotiator> negotiator_;
-    int sdu_ = DefaultSDU;
-    int tdu_ = DefaultTDU;
+    size_t sdu_ = DefaultSDU;
     size_t sendLimit_ = DefaultSDU;  // the longest packet before sealing
 
     TBytes send_;     // the DATA packet under construction, payload from offset 10
-    TBytes receive_;  // the packet received last
+    TBytes receive_;  // whole packets and the start of the next, as the transport gave them
     size_t writePos_ = PayloadStart;
-    size_t received_ = 0;
-    size_t readPos_ = 0;
+    size_t readPos_ = 0;   // in receive_: the next byte of the current DATA packet ...
+    size_t received_ = 0;  // ... and the end of its data
 
 private:
+    void SendPacket(size_t length, TPacketType type);
     void SendMarker(uint8_t kind);
-    void ResetBreak(bool pending);
+    void AnswerMarker(const TPacket& marker);
+    void Fill(size_t count);
 
     // Held for each whole packet that is written, and while the transport is replaced:
     // a break from another thread must not land inside a packet.
-    std::mutex writing_;
+    mutable std::mutex writing_;
+    size_t nextPacket_ = 0;  // in receive_
+    size_t inputEnd_ = 0;
     bool awaitingReply_ = false;
-    bool requestSent_ = false;  // a part of the request under construction has left
     uint32_t requestNumber_ = 0;
 };
 

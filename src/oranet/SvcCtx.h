@@ -6,7 +6,7 @@
 // read to its last byte before the next call is written.
 #pragma once
 
-#include <exception>
+#include <array>
 #include <memory>
 #include <string>
 #include <utility>
@@ -18,6 +18,7 @@
 namespace lumaris {
 
 class TNetLogon;
+struct TNetCredentials;
 
 // The address of a row as an error block or a row gives it: 13 bytes (kind, object,
 // file, block and slot, big-endian), or the bytes of a logical one.
@@ -130,11 +131,22 @@ public:
     // Statements that the LOB calls keep for reuse; freed at logoff.
     std::unique_ptr<TNetHandle> LobStatements[2];
 
+    // -- The steps of an attach, in this order: the protocol version with the server's
+    // character sets and capabilities, then the data types.
+    void SendProtocolRequest();
+    void ReadProtocolReply();
+    void ChooseCharsetAndLimits();
+    uint8_t FieldVersion() const;
+    void NegotiateDataTypes(uint8_t fieldVersion, bool passwordChange);
+    void ReadDataTypesReply(uint8_t fieldVersion);
+
 private:
     void Attach(bool passwordChange);
     void SendVersionRequest();
     void ReadVersionReply();
+    int32_t Authenticate(TNetErrorHandle* error, const TNetCredentials& who);
     void RunSessionSetup(TNetErrorHandle* error);
+    int32_t EndTransaction(uint8_t function, TNetErrorHandle* error);
     void CloseConnection();
 
     std::unique_ptr<TNetLogon> logon_;

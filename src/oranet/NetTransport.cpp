@@ -1,0 +1,44 @@
+#include "oranet/NetTransport.h"
+
+#include "base/Text.h"
+#include "oranet/NetErrors.h"
+
+namespace lumaris {
+
+void TNetTcpTransport::Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) {
+    auto vio = std::make_unique<TQVVioTcp>();
+    vio->SetIPVersion(ipVersion);
+    vio->SetHost(host);
+    vio->SetPort(port);
+    vio->SetConnectionTimeout(timeout);
+    vio->SetSendTimeout(0);
+    vio->SetReceiveTimeout(0);
+    vio->Connect();
+    vio_ = std::move(vio);
+}
+
+TNetTransportMakers& NetTransportMakers() {
+    static TNetTransportMakers makers;
+    return makers;
+}
+
+std::unique_ptr<TNetTransport> CreateNetTransport(std::string& protocol, const std::string& certDN,
+                                                  const TNetTransportOptions& options) {
+    const TNetTransportMakers& makers = NetTransportMakers();
+    std::string kind = AsciiUpper(protocol);
+    if (options.SSLOptions && options.SSLOptions->Enabled) kind = "TCPS";
+    else if (options.SSHOptions && options.SSHOptions->Enabled) kind = "SSH";
+    else if (options.HttpOptions && options.HttpOptions->Enabled) kind = "HTTP";
+
+    protocol = kind == "TCPS" || kind == "SSL" ? "TCPS" : "TCP";
+    if (kind.empty() || kind == "TCP") return std::make_unique<TNetTcpTransport>();
+    TNetTransportMaker maker = protocol == "TCPS" ? makers.TCPS
+                               : kind == "SSH"    ? makers.SSH
+                               : kind == "HTTP"   ? makers.HTTP
+                               : kind == "HTTPS"  ? makers.HTTPS
+                                                  : nullptr;
+    if (!maker) throw EDBError(12538, "ORA-12538: TNS:no such protocol adapter\n");
+    return maker(options, certDN);
+}
+
+}  // namespace lumaris

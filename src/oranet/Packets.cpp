@@ -1,0 +1,221 @@
+#include "oranet/Packets.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "oranet/Ano.h"
+
+namespace lumaris {
+
+namespace {
+constexpr size_t InputSize = 65536;
+constexpr size_t MarkerSize = 11;
+constexpr uint8_t MarkerBreak = 1, MarkerReset = 2;
+constexpr uint8_t LastPacketType = 19;
+constexpr uint16_t DataFlagsEndOfFile = 64;
+constexpr uint16_t ShortLengthVersion = 314;
+constexpr int ErrorNoDataFound = 1403;
+
+bool IsReset(const uint8_t* marker) { return marker[8] == 1 && marker[10] == MarkerReset; }
+
+// An integer of an error block, in the form that begins with a count byte.
+uint32_t VariableAt(const uint8_t*& p) {
+    uint32_t value = 0;
+    for (int count = std::min(*p++ & 127, 4); count > 0; count--) value = value << 8 | *p++;
+    return value;
+}
+}  // namespace
+
+TPacketStream::TPacketStream()
+    : negotiator_(std::make_unique<TAnoNegotiator>()),
+      send_(DefaultSDU + TAnoNegotiator::SealRoom),
+      receive_(InputSize) {}
+
+TPacketStream::~TPacketStream() = default;
+
+bool TPacketStream::IsConnected() const { return transport_ && transport_->GetConnected(); }
+
+void TPacketStream::CheckConnected() const {
+    if (!IsConnected()) RaiseNotConnected();
+}
+
+void TPacketStream::StartTransport(std::unique_ptr<TNetTransport> transport) {
+    DropTransport();
+    negotiator_ = std::make_unique<TAnoNegotiator>();
+    sdu_ = sendLimit_ = DefaultSDU;
+    std::lock_guard lock(writing_);
+    transport_ = std::move(transport);
+}
+
+void TPacketStream::DropTransport() {
+    {
+        std::lock_guard lock(writing_);
+        transport_.reset();
+    }
+    DropInput();
+    writePos_ = PayloadStart;
+    awaitingReply_ = false;
+}
+
+void TPacketStream::DropInput() { readPos_ = received_ = nextPacket_ = inputEnd_ = 0; }
+
+void TPacketStream::Disconnect() {
+    if (!transport_) return;
+    try {
+        FlushData(DataFlagsEndOfFile);
+    } catch (const EError&) {
+        // The peer has gone before: nothing is left to say.
+    }
+    DropTransport();
+}
+
+void TPacketStream::Abort() { DropTransport(); }
+
+// ---------------------------------------------------------------- sending
+
+void TPacketStream::WriteRaw(TByteView packet) {
+    std::lock_guard lock(writing_);
+    if (!transport_) RaiseNotConnected();
+    if (transport_->Write(packet) < packet.size()) RaiseEndOfFile();
+}
+
+void TPacketStream::SendPacket(size_t length, TPacketType type) {
+    uint8_t* packet = send_.data();
+    if (negotiator_->Active() && length > PayloadStart) length = negotiator_->EncryptPacket(packet, length);
+    std::memset(packet, 0, HeaderSize);
+    if (negotiator_->AcceptVersion() > ShortLengthVersion) StoreBE<uint32_t>(packet, uint32_t(length));
+    else StoreBE<uint16_t>(packet, uint16_t(length));
+    packet[4] = type;
+    WriteRaw({packet, length});
+}
+
+void TPacketStream::FlushData(uint16_t dataFlags) {
+    StoreBE<uint16_t>(&send_[HeaderSize], dataFlags);
+    awaitingReply_ = true;
+    size_t length = std::exchange(writePos_, PayloadStart);
+    SendPacket(length, PacketData);
+}
+
+bool TPacketStream::DiscardRequest() {
+    writePos_ = PayloadStart;
+    return IsIdle();
+}
+
+void TPacketStream::SendMarker(uint8_t kind) {
+    const uint8_t marker[MarkerSize] = {0, MarkerSize, 0, 0, PacketMarker, 0, 0, 0, 1, 0, kind};
+    WriteRaw(marker);
+}
+
+void TPacketStream::SendBreak() { SendMarker(MarkerBreak); }
+
+void TPacketStream::SendByte19Reply() {
+    send_[PayloadStart] = MsgServerRequest;
+    writePos_ = PayloadStart + 1;
+    FlushData();
+}
+
+// With a cipher the data and its digest fill whole blocks of 16; behind them come the
+// pad count and the trailer.
+void TPacketStream::SetSendLimit(size_t checksumLength, bool blockCipher) {
+    sendLimit_ = sdu_;
+    if (blockCipher) sendLimit_ = PayloadStart + ((sdu_ - PayloadStart - 2) & ~size_t(15)) - checksumLength;
+    else if (checksumLength > 0) sendLimit_ -= checksumLength + 1;
+}
+
+// ---------------------------------------------------------------- receiving
+
+// Has `count` bytes from nextPacket_ on in the buffer, and whatever else has arrived.
+void TPacketStream::Fill(size_t count) {
+    if (inputEnd_ - nextPacket_ >= count) return;
+    if (nextPacket_ + count > receive_.size() || nextPacket_ == inputEnd_) {
+        std::memmove(receive_.data(), &receive_[0] + nextPacket_, inputEnd_ - nextPacket_);
+        inputEnd_ -= nextPacket_;
+        nextPacket_ = 0;
+    }
+    while (inputEnd_ - nextPacket_ < count) {
+        size_t got = transport_ ? transport_->Read(std::span(receive_).subspan(inputEnd_)) : 0;
+        if (got == 0) RaiseEndOfFile();
+        inputEnd_ += got;
+    }
+}
+
+TPacketStream::TPacket TPacketStream::ReceivePacket() {
+    readPos_ = received_ = 0;  // the last packet may move
+    Fill(HeaderSize);
+    const uint8_t* header = &receive_[nextPacket_];
+    bool isLong = negotiator_->AcceptVersion() > ShortLengthVersion;
+    size_t length = isLong ? LoadBE<uint32_t>(header) : LoadBE<uint16_t>(header);
+    uint8_t type = header[4];
+    if (type > LastPacketType) throw ENetError(204);
+    if (length > DefaultTDU) throw ENetError(203);
+    if (length < HeaderSize) throw ENetError(207);
+    Fill(length);
+
+    uint8_t* packet = &receive_[nextPacket_];
+    nextPacket_ += length;
+    if (negotiator_->Active() && type != PacketMarker && length > PayloadStart)
+        length = negotiator_->DecryptPacket(packet, length);
+    return {type, packet, length};
+}
+
+// A marker is answered with a reset; a break goes on until the server's own reset.
+void TPacketStream::AnswerMarker(const TPacket& marker) {
+    if (marker.Length < MarkerSize) throw ENetError(207);
+    bool pending = !IsReset(marker.Bytes);
+    SendMarker(MarkerReset);
+    while (pending) {
+        TPacket packet = ReceivePacket();
+        pending = !(packet.Type == PacketMarker && packet.Length >= MarkerSize && IsReset(packet.Bytes));
+    }
+    negotiator_->Reset();
+}
+
+void TPacketStream::ReceiveData() {
+    if (writePos_ > PayloadStart) FlushData();
+    if (awaitingReply_) requestNumber_++;
+
+    // Type, row count and code of an error block: what decides how a break ended. The
+    // packets of a server may be cut within them.
+    constexpr size_t ErrorStart = 1 + 5 + 3;
+    uint8_t carried[ErrorStart];
+    size_t carriedSize = 0;
+    bool afterMarker = false;
+    for (;;) {
+        TPacket packet = ReceivePacket();
+        if (packet.Type == PacketMarker) {
+            AnswerMarker(packet);
+            afterMarker = true;
+            carriedSize = 0;
+            continue;
+        }
+        if (packet.Type != PacketData) throw ENetError(205);
+        if (packet.Length <= PayloadStart) continue;
+        // What was carried over takes the place of the header's last bytes.
+        std::memcpy(packet.Bytes + PayloadStart - carriedSize, carried, carriedSize);
+        readPos_ = size_t(packet.Bytes - receive_.data()) + PayloadStart - carriedSize;
+        received_ = size_t(packet.Bytes - receive_.data()) + packet.Length;
+        awaitingReply_ = false;
+        if (!afterMarker) return;
+
+        const uint8_t* payload = &receive_[readPos_];
+        if (payload[0] == MsgServerRequest) {
+            SendByte19Reply();
+            afterMarker = false;
+            carriedSize = 0;
+            continue;
+        }
+        if (payload[0] != MsgError) return;
+        carriedSize = received_ - readPos_;
+        if (carriedSize < ErrorStart) {
+            std::memcpy(carried, payload, carriedSize);
+            continue;
+        }
+        const uint8_t* p = payload + 1;
+        VariableAt(p);
+        if (VariableAt(p) == ErrorNoDataFound) return;
+        readPos_++;
+        throw ENetBreak();
+    }
+}
+
+}  // namespace lumaris

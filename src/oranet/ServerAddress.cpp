@@ -1,0 +1,171 @@
+#include "oranet/ServerAddress.h"
+
+#include "base/Lexer.h"
+#include "base/Text.h"
+
+namespace lumaris {
+
+namespace {
+
+[[noreturn]] void RaiseUnresolved() {
+    throw EDBError(12154, "ORA-12154: TNS:could not resolve the connect identifier specified\n");
+}
+
+// ---------------------------------------------------------------- host form
+
+std::vector<std::string> SplitCommaList(std::string_view text) {
+    std::vector<std::string> pieces;
+    for (size_t comma; (comma = text.find(',')) != std::string_view::npos; text.remove_prefix(comma + 1))
+        pieces.emplace_back(text.substr(0, comma));
+    pieces.emplace_back(text);
+    return pieces;
+}
+
+std::vector<TNetServerAddress> ParseHostAddress(std::string_view text) {
+    // A parenthesis would add items of its own to the connect descriptor.
+    if (text.find_first_of("()") != std::string_view::npos) RaiseUnresolved();
+    TNetServerAddress common;
+    if (size_t at = text.find("://"); at != std::string_view::npos) {
+        if (at > 0) common.Protocol = text.substr(0, at);
+        text.remove_prefix(at + 3);
+    }
+
+    // From the right: the SID or "/service", then the port. An IPv6 address in brackets
+    // holds colons of its own.
+    size_t bracket = text.rfind(']');
+    std::string_view pieces[2];
+    int count = 0;
+    for (; count < 2; count++) {
+        size_t at = text.find_last_of(":/");
+        if (at == std::string_view::npos || (bracket != std::string_view::npos && at < bracket)) break;
+        pieces[count] = text.substr(text[at] == '/' ? at : at + 1);
+        text = text.substr(0, at);
+    }
+    bool hasService = count == 2 || (count == 1 && pieces[0].starts_with('/'));
+    std::string_view service = hasService ? pieces[0] : "", port = count == 2 ? pieces[1] : hasService ? "" : pieces[0];
+    if (service.starts_with('/')) {
+        common.ServiceName = service.substr(1);
+    } else if (service.find('=') == std::string_view::npos) {
+        common.SID = service;
+    } else if (SameText(service.substr(0, 4), "SID=")) {
+        common.SID = service.substr(4);
+    } else if (SameText(service.substr(0, 3), "SN=")) {
+        common.ServiceName = service.substr(3);
+    } else {
+        throw EError("Invalid SID or Service Name");
+    }
+
+    std::vector<std::string> hosts = SplitCommaList(text), ports = SplitCommaList(port);
+    std::vector<TNetServerAddress> result;
+    for (size_t i = 0; i < hosts.size(); i++) {
+        TNetServerAddress& address = result.emplace_back(common);
+        std::string_view host = hosts[i];
+        if (host.size() > 2 && host.front() == '[' && host.back() == ']') host = host.substr(1, host.size() - 2);
+        if (!host.empty()) address.Host = host;
+        std::string_view own = i < ports.size() ? ports[i] : ports.size() == 1 ? ports[0] : "";
+        if (!own.empty()) address.Port = own;
+    }
+    return result;
+}
+
+// ---------------------------------------------------------------- connect descriptor
+
+class TTNSParser final : public TParser {
+public:
+    using TParser::TParser;
+
+protected:
+    bool IsInlineComment() override { return CharAt(Position()) == '#'; }
+};
+
+class TDescriptorReader {
+public:
+    explicit TDescriptorReader(std::string_view text) : parser_(text) { parser_.OmitComment = true; }
+
+    std::vector<TNetServerAddress> Read() {
+        if (Next() != scOpenBracket) RaiseUnresolved();
+        ReadItem(0);
+        if (Next() != lcEnd) RaiseUnresolved();
+
+        std::vector<TNetServerAddress> result;
+        for (const TDescription& description : descriptions_)
+            for (const TNetServerAddress& address : description.Addresses) {
+                if (!SameText(address.Protocol, "TCP") && !SameText(address.Protocol, "TCPS")) continue;
+                TNetServerAddress& complete = result.emplace_back(description.Common);
+                complete.Protocol = address.Protocol;
+                complete.Host = address.Host;
+                complete.Port = address.Port;
+            }
+        return result;
+    }
+
+private:
+    struct TDescription {
+        std::vector<TNetServerAddress> Addresses;
+        TNetServerAddress Common;  // SID, service, server type and certificate name
+    };
+    static constexpr int DeepestItem = 64;
+
+    int Next() { return parser_.GetNextWithoutKeywords(lexem_); }
+
+    // NAME=value) or NAME=(item)(item)...), behind its opening bracket.
+    void ReadItem(int depth) {
+        if (depth > DeepestItem || Next() != lcIdent) RaiseUnresolved();
+        std::string name = AsciiUpper(Trim(lexem_));
+        if (name == "DESCRIPTION") {
+            descriptions_.emplace_back();
+        } else if (name == "ADDRESS") {
+            if (descriptions_.empty()) RaiseUnresolved();
+            descriptions_.back().Addresses.emplace_back();
+        }
+        if (Next() != scEqual) RaiseUnresolved();
+        int code = Next();
+        if (code == scOpenBracket) {
+            for (; code == scOpenBracket; code = Next()) ReadItem(depth + 1);
+            if (code != scCloseBracket) RaiseUnresolved();
+        } else if (code == lcIdent || code == lcNumber || code == lcString) {
+            std::string value(lexem_);
+            parser_.OmitBlank = false;
+            while ((code = Next()) != scCloseBracket) {
+                if (code == lcEnd) RaiseUnresolved();
+                value += lexem_;
+            }
+            parser_.OmitBlank = true;
+            StoreValue(name, std::string(Trim(value)));
+        } else {
+            RaiseUnresolved();
+        }
+    }
+
+    void StoreValue(std::string_view name, std::string value) {
+        if (descriptions_.empty()) return;
+        TDescription& description = descriptions_.back();
+        TNetServerAddress* address = description.Addresses.empty() ? nullptr : &description.Addresses.back();
+        std::string* field = name == "SID"                  ? &description.Common.SID
+                             : name == "SERVICE_NAME"       ? &description.Common.ServiceName
+                             : name == "SERVER"             ? &description.Common.Server
+                             : name == "SSL_SERVER_CERT_DN" ? &description.Common.SSLServerCertDN
+                             : !address                     ? nullptr
+                             : name == "PROTOCOL"           ? &address->Protocol
+                             : name == "HOST"               ? &address->Host
+                             : name == "PORT"               ? &address->Port
+                                                            : nullptr;
+        if (field && !value.empty()) *field = std::move(value);
+    }
+
+    TTNSParser parser_;
+    std::string_view lexem_;
+    std::vector<TDescription> descriptions_;
+};
+
+}  // namespace
+
+std::vector<TNetServerAddress> ParseServerAddress(std::string_view text) {
+    text = Trim(text);
+    auto result = text.starts_with('(') ? TDescriptorReader(text).Read() : ParseHostAddress(text);
+    for (TNetServerAddress& address : result)
+        if (address.SID.empty() && address.ServiceName.empty()) address.SID = "orcl";
+    return result;
+}
+
+}  // namespace lumaris

@@ -1,0 +1,340 @@
+#include "oranet/SvcCtx.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+
+#include "base/Text.h"
+#include "oranet/Charsets.h"
+#include "oranet/Logon.h"
+#include "oranet/NetText.h"
+
+namespace lumaris {
+
+namespace {
+
+enum TAttribute : uint32_t {
+    AttrEnv = 5, AttrServer = 6, AttrSession = 7, AttrCharset = 20, AttrCharsetId = 31, AttrAccessBanner = 307,
+    AttrAuditBanner = 308,
+    // Private to the Oracle layer and this one.
+    AttrConnectTimeout = 10001, AttrIPVersion = 10002, AttrTransportArgument = 10004, AttrSSLOptions = 10005,
+    AttrSSHOptions = 10006, AttrHttpOptions = 10007, AttrProxyOptions = 10008,
+};
+
+constexpr int CharsetUtf16 = 1000;
+constexpr int ErrorNoDataFound = 1403, ErrorCompilation = 24344, ErrorEndOfFile = 3113;
+constexpr uint8_t WarningCompilation = 0x21;
+constexpr uint32_t FreeTempLobs = 0x80111;
+constexpr size_t LobsPerMessage = 25000;
+
+int32_t LocalUtcOffset() {
+    time_t now = time(nullptr);
+    tm local{};
+    localtime_r(&now, &local);
+    return int32_t(local.tm_gmtoff / 60);
+}
+
+}  // namespace
+
+TNetSvcCtx::TNetSvcCtx(TNetEnvHandle* env)
+    : TNetHandle(env), Connection(std::make_unique<TTNSConnection>()), ClientUtcOffset(LocalUtcOffset()) {}
+
+TNetSvcCtx::~TNetSvcCtx() {
+    for (auto& statement : LobStatements) statement.reset();  // they still queue their cursors here
+    Connection.ReleaseConnection();
+}
+
+// ---------------------------------------------------------------- attributes
+
+int32_t TNetSvcCtx::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
+    switch (attribute) {
+    case AttrEnv: Store<void*>(value, Parent ? Parent->GetHandle() : nullptr); return oci::Success;
+    case AttrCharsetId: Store<uint16_t>(value, ClientCharsetId); return oci::Success;
+    case AttrAccessBanner: return ReturnText(Env(), value, size, GetConnection().AcceptData());
+    case AttrAuditBanner: return ReturnText(Env(), value, size, AuditBanner);
+    default: return TNetHandle::GetAttribute(value, size, attribute, error);
+    }
+}
+
+int32_t TNetSvcCtx::SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) {
+    auto setCharset = [&](int id, bool known) {
+        ClientCharsetId = known ? Utf8CharsetForVersion(ServerVersion) : uint16_t(id);
+    };
+    void* object = const_cast<void*>(value);
+    TNetTransportOptions& options = GetConnection().Options;
+    switch (attribute) {
+    case AttrServer: Server = NetHandle<TNetServerHandle>(object); break;
+    case AttrSession: Session = NetHandle<TNetSessionHandle>(object); break;
+    case AttrCharset: {
+        std::string name = AsciiUpper(Trim(OCITextToStr(false, value, size)));
+        std::optional<int> id = FindCharset(name);
+        if (!id) throw EError("Unknown charset");
+        setCharset(*id, IsUTF8CharsetId(*id));
+        break;
+    }
+    case AttrCharsetId: {
+        uint16_t id = Load<uint16_t>(value);
+        setCharset(id, IsUTF8CharsetId(id) || id == CharsetUtf16);
+        break;
+    }
+    case AttrConnectTimeout: ConnectTimeout = Load<int32_t>(value); break;
+    case AttrIPVersion: GetConnection().IPVersion = TIPVersion(std::clamp(Load<int32_t>(value), 0, 2)); break;
+    case AttrTransportArgument: options.Argument = object; break;
+    case AttrSSLOptions: options.SSLOptions = static_cast<TSSLOptions*>(object); break;
+    case AttrSSHOptions: options.SSHOptions = static_cast<TSSHOptions*>(object); break;
+    case AttrHttpOptions: options.HttpOptions = static_cast<THttpOptions*>(object); break;
+    case AttrProxyOptions: options.ProxyOptions = static_cast<TProxyOptions*>(object); break;
+    default: return TNetHandle::SetAttribute(value, size, attribute, error);
+    }
+    return oci::Success;
+}
+
+// ---------------------------------------------------------------- framing of calls
+
+void TNetSvcCtx::WriteFunctionHeader(uint8_t function) {
+    TTNSConnection& out = GetConnection();
+    out.WriteUB1(MsgFunction);
+    out.WriteUB1(function);
+    out.WriteUB1(0);
+    if (TTCLevel >= 25) out.WriteUB1(0);
+}
+
+int32_t TNetSvcCtx::ReadCallReply(TNetErrorHandle* error) {
+    int32_t code = 0;
+    switch (GetConnection().ReadUB1()) {
+    case MsgError: return ReadErrorBlock(error, code);
+    case MsgEndOfCall: return oci::Success;
+    default: throw EProtocolError();
+    }
+}
+
+void TNetSvcCtx::ReadRowid(std::array<uint8_t, 13>& physical) {
+    TTNSConnection& in = GetConnection();
+    uint32_t object = in.ReadUB4();
+    uint16_t file = in.ReadUB2();
+    physical[0] = in.ReadUB1();
+    StoreBE<uint32_t>(&physical[1], object);
+    StoreBE<uint16_t>(&physical[5], file);
+    StoreBE<uint32_t>(&physical[7], in.ReadUB4());
+    StoreBE<uint16_t>(&physical[11], in.ReadUB2());
+}
+
+void TNetSvcCtx::ReadRowidValue(TNetRowid& rowid) {
+    TBytes value = GetConnection().ReadUB4LenBytes();
+    if (value.size() == rowid.Physical.size() && value[0] == 1) {
+        std::copy(value.begin(), value.end(), rowid.Physical.begin());
+        rowid.Physical[0] = 0;
+    } else if (!value.empty() && value[0] == 2) {
+        rowid.Logical.assign(value.begin() + 1, value.end());
+    }
+}
+
+// Numbers of a batch error list. Behind a byte 0xFE each is announced by a non-zero byte,
+// and a zero byte ends them; otherwise there is just one.
+static std::vector<uint16_t> ReadBatchNumbers(TTNSConnection& in, uint32_t count) {
+    std::vector<uint16_t> numbers;
+    if (count == 0) return numbers;
+    if (in.PeekUB1() != 0xFE) return {in.ReadUB2()};
+    in.ReadUB1();
+    while (in.ReadUB1() != 0) {
+        uint16_t number = in.ReadUB2();
+        if (numbers.size() < count) numbers.push_back(number);
+    }
+    return numbers;
+}
+
+int32_t TNetSvcCtx::ReadErrorBlock(TNetErrorHandle* error, int32_t& code, TNetStmtResult* result) {
+    TTNSConnection& in = GetConnection();
+    TNetStmtResult block;
+    block.RowCount = in.ReadUB4();
+    code = in.ReadUB2();
+    in.ReadUB2();
+    in.ReadUB2();
+    block.CursorId = in.ReadUB2();
+    block.ParseErrorOffset = in.ReadSB2();
+    block.SqlCommand = in.ReadUB1();
+    in.ReadUB1();
+    in.ReadUB2();
+    in.ReadUB2();
+    in.ReadUB1();
+    uint8_t warnings = in.ReadUB1();
+    ReadRowid(block.LastRowid.Physical);
+    in.ReadUB4();
+    in.ReadUB1();
+    in.ReadUB1();
+    in.ReadUB2();
+    in.ReadUB4();
+
+    if (error) error->BatchErrors.clear();
+    if (TTCLevel >= 6) {
+        ReadRowidValue(block.LastRowid);
+        std::vector<uint16_t> codes = ReadBatchNumbers(in, in.ReadUB2());
+        std::vector<uint16_t> offsets = ReadBatchNumbers(in, in.ReadUB4());
+        uint32_t messages = in.ReadUB2();
+        if (messages > 0) in.ReadUB1();
+        for (uint32_t i = 0; i < messages; i++) {
+            TNetErrorInfo info;
+            info.RowOffset = i < offsets.size() ? offsets[i] : 0;
+            info.ErrorCode = i < codes.size() ? codes[i] : 0;
+            info.Message = in.ReadUB4LenString();
+            in.ReadUB1();
+            in.ReadUB1();
+            if (error) error->BatchErrors.push_back(std::move(info));
+        }
+    }
+    std::string text = code != 0 ? in.ReadUB4LenString() : "";
+
+    if (result) {
+        if (result->CursorId != 0) block.CursorId = result->CursorId;
+        *result = std::move(block);
+    }
+    int32_t status = code != 0 ? oci::Error : oci::Success;
+    int32_t reported = code;
+    if (code == 0 && (warnings & WarningCompilation) == WarningCompilation) {
+        status = oci::SuccessWithInfo;
+        reported = ErrorCompilation;
+        text = "ORA-24344: success with compilation error\n";
+    }
+    if (error) error->Store(reported, std::move(text));
+    return status;
+}
+
+int32_t TNetSvcCtx::ReadReturnStatus(TNetErrorHandle* error) {
+    TTNSConnection& in = GetConnection();
+    int32_t code = in.ReadUB2();
+    in.ReadUB2();
+    in.ReadUB2();
+    std::string text = code != 0 ? in.ReadUB4LenString() : "";
+    in.ReadRest();
+    if (error) error->Store(code, std::move(text));
+    return code != 0 ? oci::SuccessWithInfo : oci::Success;
+}
+
+void TNetSvcCtx::SendVersionRequest() {
+    constexpr uint32_t bannerSize = 256;
+    TTNSConnection& out = GetConnection();
+    WriteFunctionHeader(FnVersion);
+    out.WritePtr();
+    out.WriteUB4(bannerSize);
+    out.WritePtr();
+    out.WritePtr();
+    if (TTCLevel >= 25) out.WriteUB1(0);
+}
+
+void TNetSvcCtx::ReadVersionReply() {
+    TTNSConnection& in = GetConnection();
+    if (in.ReadUB1() != MsgReturnParameters) throw EProtocolError();
+    VersionBanner = in.ReadUB4LenString();
+    uint32_t v = in.ReadUB4();  // 0x0A200500: 10.2.0.5.0
+    ServerVersionNumber = int32_t((v >> 24) * 1000 + (v >> 20 & 15) * 100 + (v >> 12 & 15) * 10 + (v >> 8 & 15));
+    in.ReadUB1();
+}
+
+int32_t TNetSvcCtx::GetServerVersionText(void* buffer, uint32_t size) {
+    StrToOCIBuffer(ServerVersion <= 8000 ? "Oracle7" : VersionBanner, buffer, size, Env() && Env()->UTF16Mode);
+    return oci::Success;
+}
+
+// ---------------------------------------------------------------- errors
+
+int32_t TNetSvcCtx::StoreException(TNetErrorHandle* error, TNetStmtResult* result) noexcept {
+    try {
+        int32_t code = -1;
+        std::string text;
+        bool lost = false;  // the position in the stream
+        try {
+            throw;
+        } catch (const ENetBreak&) {
+            int32_t serverCode = 0;
+            int32_t status = ReadErrorBlock(error, serverCode, result);
+            return status == oci::Error && serverCode == ErrorNoDataFound ? oci::NoData : oci::Error;
+        } catch (const EDBError& e) {
+            lost = dynamic_cast<const EProtocolError*>(&e) || e.Code() == ErrorEndOfFile;
+            code = e.Code();
+            text = e.what();
+        } catch (const SocketException& e) {
+            lost = true;
+            switch (e.ErrorCode()) {
+            case 0: text = Format("NET: Network error (%s)", e.what()); break;
+            case ECONNREFUSED: text = "NET: Service unavailable"; break;
+            case ETIMEDOUT: text = "NET: Connection timed out"; break;
+            case ECONNRESET:
+            case EPIPE:
+                code = ErrorEndOfFile;
+                text = "ORA-03113: end-of-file on communication channel\n";
+                break;
+            default: text = Format("NET: Network error (%d)", e.ErrorCode());
+            }
+            if (Connection.HasConnection()) text += "\r<Host = " + GetConnection().AddressText() + "> ";
+        } catch (const ENetError& e) {
+            lost = true;
+            text = Format("NET: %s", e.what());
+            if (e.Code() == 0) {
+                code = 12571;
+                text = "ORA-12571: TNS:packet writer failure\n";
+            }
+        } catch (const std::exception& e) {
+            text = Format("NET: %s", e.what());
+        }
+        if (error) error->Store(code, std::move(text));
+        if (lost && Connection.HasConnection()) GetConnection().Abort();
+        AbandonRequest();
+    } catch (...) {
+        // The error block of a break was damaged, or memory ran out.
+        if (Connection.HasConnection()) GetConnection().Abort();
+        if (error) error->ErrorCode = -1;
+    }
+    return oci::Error;
+}
+
+// ---------------------------------------------------------------- work that waits for the next call
+
+void TNetSvcCtx::QueueTempLobFree(TByteView locator) {
+    if (locator.size() < 2) return;
+    size_t size = std::min<size_t>(2 + LoadBE<uint16_t>(locator.data()), locator.size());
+    tempLobFrees_.emplace_back(locator.begin(), locator.begin() + ptrdiff_t(size));
+}
+
+void TNetSvcCtx::SendPiggybacks() {
+    TTNSConnection& out = GetConnection();
+    auto writeHeader = [&](uint8_t function) {
+        out.WriteUB1(MsgPiggyback);
+        out.WriteUB1(function);
+        out.WriteUB1(0);
+        if (TTCLevel >= 25) out.WriteUB1(0);
+        out.WritePtr();
+    };
+    for (size_t start = 0; start < tempLobFrees_.size(); start += LobsPerMessage) {
+        size_t end = std::min(start + LobsPerMessage, tempLobFrees_.size());
+        size_t total = 0;
+        for (size_t i = start; i < end; i++) total += tempLobFrees_[i].size();
+        writeHeader(FnLob);
+        out.WriteUB4(uint32_t(total));
+        out.WriteZeros(7);  // no destination, no offsets
+        out.WriteUB4(FreeTempLobs);
+        out.WriteZeros(11);
+        for (size_t i = start; i < end; i++) out.WriteBuf(tempLobFrees_[i]);
+    }
+    if (!cursorCloses_.empty()) {
+        writeHeader(FnCloseCursors);
+        out.WriteUB4(uint32_t(cursorCloses_.size()));
+        for (int32_t id : cursorCloses_) out.WriteUB4(uint32_t(id));
+    }
+    sentTempLobFrees_ = std::exchange(tempLobFrees_, {});
+    sentCursorCloses_ = std::exchange(cursorCloses_, {});
+    sentWith_ = out.RequestNumber();
+}
+
+void TNetSvcCtx::AbandonRequest() {
+    if (!Connection.HasConnection()) return;
+    TTNSConnection& connection = GetConnection();
+    if (!connection.DiscardRequest()) return connection.Abort();
+    if (sentWith_ != connection.RequestNumber()) return;
+    cursorCloses_.insert(cursorCloses_.begin(), sentCursorCloses_.begin(), sentCursorCloses_.end());
+    tempLobFrees_.insert(tempLobFrees_.begin(), std::make_move_iterator(sentTempLobFrees_.begin()),
+                         std::make_move_iterator(sentTempLobFrees_.end()));
+    sentCursorCloses_.clear();
+    sentTempLobFrees_.clear();
+}
+
+}  // namespace lumaris
