@@ -1,43 +1,56 @@
-#include <cstring>
+#include <bit>
 
+#include "base/Bytes.h"
 #include "base/Text.h"
 
 namespace lumaris {
 
-// Decodes by the sequences' own rules: a start byte whose continuation is missing, or
-// a byte that starts nothing, becomes "?"; a three-byte sequence cut after its second
-// byte keeps the two-byte value.
+// A sequence is as long as its first byte says, or shorter when the next byte doesn't
+// continue it. One that is cut to two bytes is read as a sequence of two, any other that
+// gives no character becomes one "?".
 std::u16string Utf8ToUtf16(std::string_view text) {
-    std::u16string result;
-    result.reserve(text.size());
+    std::u16string result(text.size(), u'\0');  // never longer
+    char16_t* out = result.data();
     const auto* p = reinterpret_cast<const uint8_t*>(text.data());
     const uint8_t* end = p + text.size();
-    auto continues = [&](int i) { return p + i < end && (p[i] & 0xC0) == 0x80; };
     while (p < end) {
-        uint8_t c = *p;
-        if (c < 0x80) {
-            result += char16_t(c);
-            ++p;
-        } else if (c >= 0xC2 && c < 0xE0 && continues(1)) {
-            result += char16_t((c & 0x1F) << 6 | (p[1] & 0x3F));
-            p += 2;
-        } else if (c >= 0xE0 && c < 0xF0 && continues(1) && continues(2)) {
-            result += char16_t((c & 0x0F) << 12 | (p[1] & 0x3F) << 6 | (p[2] & 0x3F));
-            p += 3;
-        } else if (c >= 0xF0 && c < 0xF5 && continues(1) && continues(2) && continues(3)) {
-            uint32_t code = uint32_t(c & 7) << 18 | uint32_t(p[1] & 0x3F) << 12 | uint32_t(p[2] & 0x3F) << 6 | (p[3] & 0x3F);
-            if (code >= 0x10000 && code < 0x110000) {
-                result += char16_t(0xD7C0 + (code >> 10));
-                result += char16_t(0xDC00 | (code & 0x3FF));
-            } else {
-                result += u'?';
-            }
-            p += 4;
-        } else {
-            result += u'?';
-            ++p;
+        // Most text is ASCII: eight bytes at a time.
+        if (end - p >= 8 && (Load<uint64_t>(p) & 0x8080808080808080) == 0) {
+            for (int i = 0; i < 8; ++i) out[i] = p[i];
+            out += 8;
+            p += 8;
+            continue;
         }
+        uint8_t lead = *p;
+        if (lead < 0x80) {
+            *out++ = lead;
+            ++p;
+            continue;
+        }
+        int length = std::countl_one(lead);
+        if (end - p < length - 1) length = 1;
+        int held = 1;
+        while (held < length && p + held < end && (p[held] & 0xC0) == 0x80) ++held;
+
+        uint32_t code = 0;
+        if (held == 2) {
+            code = (lead & 0x1Fu) << 6 | (p[1] & 0x3Fu);
+            if (code < 0x80) code = 0;
+        } else if (held == 3) {
+            code = (lead & 0x0Fu) << 12 | (p[1] & 0x3Fu) << 6 | (p[2] & 0x3Fu);
+            if (code < 0x800 || code > 0xFFFD || (code >= 0xD800 && code < 0xE000)) code = 0;
+        } else if (held == 4) {
+            code = (lead & 7u) << 18 | (p[1] & 0x3Fu) << 12 | (p[2] & 0x3Fu) << 6 | (p[3] & 0x3Fu);
+            if (code < 0x10000 || code > 0x10FFFF) code = 0;
+        }
+        if (code >= 0x10000) {
+            *out++ = char16_t(0xD7C0 + (code >> 10));
+            code = 0xDC00 | (code & 0x3FF);
+        }
+        *out++ = code ? char16_t(code) : u'?';
+        p += held;
     }
+    result.resize(size_t(out - result.data()));
     return result;
 }
 

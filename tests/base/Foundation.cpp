@@ -31,7 +31,8 @@ TEST(Text, NumbersRoundTrip) {
 TEST(Text, UtfConversionsNeverFail) {
     EXPECT_EQ(Utf16ToUtf8(Utf8ToUtf16("a€\xF0\x9F\x98\x80z")), "a€\xF0\x9F\x98\x80z");
     EXPECT_EQ(Utf8ToUtf16("\xC3\x28"), u"?(");
-    EXPECT_EQ(Utf8ToUtf16("\xE2\x82"), u"??");
+    EXPECT_EQ(Utf8ToUtf16("\xE2\x82" "A"), u"\u0082" u"A");
+    EXPECT_EQ(Utf8ToUtf16("\xF0\x9F\x98" "abcdefgh\xF0"), u"?abcdefgh?");
     EXPECT_EQ(Utf16ToUtf8(u"a\xD83Dz"), "az");
     EXPECT_EQ(CutUtf8("€€", 5), "€");
 }
