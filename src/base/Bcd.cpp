@@ -1,5 +1,6 @@
 #include "base/Bcd.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/Errors.h"
@@ -100,6 +101,48 @@ double BcdToDouble(const TBcd& value) { return ToDouble(BcdToText(value)); }
 int64_t BcdToInt64(const TBcd& value) {
     std::string text = BcdToText(value);
     return ToInt64(text.substr(0, text.find('.')));
+}
+
+int GetBcdSignificantDigits(const TBcd& value) {
+    int first = 0, last = value.Precision - 1;
+    while (first <= last && value.Digit(first) == 0) ++first;
+    while (last >= first && value.Digit(last) == 0) --last;
+    return last - first + 1;
+}
+
+int GetBcdScaleUsed(const TBcd& value) {
+    int unused = 0;
+    while (unused < value.Places() && unused < value.Precision && value.Digit(value.Precision - 1 - unused) == 0) ++unused;
+    return unused == value.Precision ? 0 : value.Places() - unused;
+}
+
+bool IsBcdZero(const TBcd& value) {
+    return std::all_of(value.Digits.begin(), value.Digits.end(), [](uint8_t pair) { return pair == 0; });
+}
+
+bool NormalizeBcd(const TBcd& source, TBcd& target, int precision, int scale) {
+    if (precision > MaxDigits) return false;
+    TBcd result;
+    result.Precision = uint8_t(precision);
+    result.SignPlaces = uint8_t((source.SignPlaces & 0x80) | scale);
+    // Digit i of the source is digit i - shift of the result.
+    int shift = (source.Precision - source.Places()) - (precision - scale);
+    bool complete = true;
+    for (int i = 0; i < source.Precision; ++i) {
+        int digit = source.Digit(i), place = i - shift;
+        if (place >= 0 && place < precision) result.SetDigit(place, digit);
+        else if (digit != 0) complete = false;
+    }
+    target = result;
+    return complete;
+}
+
+double IntPower10(unsigned exponent) {
+    static constexpr double powers[] = {1e0, 1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
+                                        1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
+    double result = 1;
+    for (; exponent > 18; exponent -= 18) result *= 1e18;
+    return result * powers[exponent];
 }
 
 }  // namespace lumaris

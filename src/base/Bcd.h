@@ -42,4 +42,17 @@ std::string BcdToText(const TBcd& value);  // "-12.50": every place, "0" before 
 double BcdToDouble(const TBcd& value);
 int64_t BcdToInt64(const TBcd& value);  // places cut; EConvertError when out of range
 
+// From the first digit that isn't 0 to the last one: 0 for 0, 1 for 100, 3 for 0.0505.
+int GetBcdSignificantDigits(const TBcd& value);
+int GetBcdScaleUsed(const TBcd& value);  // places up to the last digit that isn't 0
+inline bool IsBcdInteger(const TBcd& value) { return GetBcdScaleUsed(value) == 0; }
+bool IsBcdZero(const TBcd& value);
+
+// The value with `precision` digits, `scale` of them behind the point. Digits that have no
+// room are cut; false when one of them wasn't 0. A precision above 64 is false too and
+// leaves `target` alone.
+bool NormalizeBcd(const TBcd& source, TBcd& target, int precision, int scale);
+
+double IntPower10(unsigned exponent);
+
 }  // namespace lumaris

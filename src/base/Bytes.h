@@ -53,6 +53,12 @@ T LoadBE(const void* p) { return SwapBytes(Load<T>(p)); }
 template <class T>
 void StoreBE(void* p, std::type_identity_t<T> value) { Store<T>(p, SwapBytes<T>(value)); }
 
+// Copies 16-bit units into the other byte order; the two may be the same memory.
+inline void CopySwapWordBytes(const void* source, void* target, size_t byteCount) {
+    auto *from = static_cast<const char*>(source), *end = from + byteCount / 2 * 2;
+    for (auto* to = static_cast<char*>(target); from != end; from += 2, to += 2) Store<uint16_t>(to, LoadBE<uint16_t>(from));
+}
+
 static_assert(std::endian::native == std::endian::little, "this system is built for little-endian machines");
 
 // Reads a message from outside. Every read checks what is left first and raises

@@ -48,19 +48,21 @@ public:
     void DecodeWide(TByteView bytes, std::u16string& text) const override {
         size_t start = text.size();
         text.resize(start + bytes.size() / 2);
-        std::memcpy(text.data() + start, bytes.data(), bytes.size() / 2 * 2);
-        if (bigEndian_)
-            for (size_t i = start; i < text.size(); ++i) text[i] = char16_t(SwapBytes(uint16_t(text[i])));
+        Copy(bytes.data(), text.data() + start, bytes.size() / 2 * 2);
     }
     void EncodeWide(std::u16string_view text, TBytes& bytes) const override {
         size_t start = bytes.size();
         bytes.resize(start + 2 * text.size());
-        for (size_t i = 0; i < text.size(); ++i)
-            Store<uint16_t>(&bytes[start + 2 * i], bigEndian_ ? SwapBytes(uint16_t(text[i])) : uint16_t(text[i]));
+        Copy(text.data(), bytes.data() + start, 2 * text.size());
     }
     size_t GetMaxByteCount(size_t charCount) const override { return 2 * charCount; }
 
 private:
+    void Copy(const void* source, void* target, size_t count) const {
+        if (bigEndian_) CopySwapWordBytes(source, target, count);
+        else if (count > 0) std::memcpy(target, source, count);
+    }
+
     bool bigEndian_;
 };
 

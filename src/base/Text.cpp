@@ -149,4 +149,50 @@ std::string ToHex(const uint8_t* bytes, size_t count) {
     return result;
 }
 
+std::string BytesToHex(std::span<const uint8_t> bytes, std::string_view separator) {
+    static constexpr char digits[] = "0123456789abcdef";
+    std::string result;
+    result.reserve((2 + separator.size()) * bytes.size());
+    for (uint8_t byte : bytes) {
+        if (!result.empty()) result += separator;
+        result += digits[byte >> 4];
+        result += digits[byte & 15];
+    }
+    return result;
+}
+
+std::vector<uint8_t> HexToBytes(std::string_view text) {
+    auto digit = [](char c) {
+        c = AsciiLower(c);
+        return c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : 0;
+    };
+    auto valid = [](char c) { return c >= '0' && c <= 'f'; };
+    std::vector<uint8_t> result((text.size() + 1) / 2);
+    size_t done = 0;
+    if (text.size() % 2) {
+        if (!valid(text[0])) return result;
+        result[done++] = uint8_t(digit(text[0]));
+        text.remove_prefix(1);
+    }
+    for (size_t i = 0; i < text.size() && valid(text[i]) && valid(text[i + 1]); i += 2)
+        result[done++] = uint8_t(digit(text[i]) << 4 | digit(text[i + 1]));
+    return result;
+}
+
+std::string_view ExtractFirstWord(std::string_view& text, std::string_view delimiter) {
+    size_t end = text.find(delimiter);
+    std::string_view word = text.substr(0, end);
+    text = end == text.npos ? std::string_view() : text.substr(end + delimiter.size());
+    return word;
+}
+
+std::vector<std::string_view> SplitString(std::string_view text, std::string_view delimiters) {
+    std::vector<std::string_view> pieces;
+    size_t start = 0;
+    for (size_t end; (end = text.find_first_of(delimiters, start)) != text.npos; start = end + 1)
+        pieces.push_back(text.substr(start, end - start));
+    pieces.push_back(text.substr(start));
+    return pieces;
+}
+
 }  // namespace lumaris

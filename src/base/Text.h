@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -34,6 +35,21 @@ std::string Utf16ToUtf8(std::u16string_view text);
 // The start of the UTF-8 text that fits in `room` bytes and ends with a whole
 // character.
 std::string_view CutUtf8(std::string_view text, size_t room);
+
+// The same conversions into a buffer; they return what they wrote. Only whole characters
+// are written. The last one becomes "?" when it alone doesn't fit (UTF-8), or is left out
+// when `text` ends inside of it (UTF-16).
+size_t UnicodeToUtf8Buf(std::span<char> buffer, std::u16string_view text);
+size_t Utf8ToUnicodeBuf(std::span<char16_t> buffer, std::string_view text);
+
+// How many bytes at the end begin a UTF-8 character without finishing it.
+size_t Utf8PartialTailLength(std::string_view text);
+
+// Takes the text before the delimiter out of `text`, and the delimiter too; all of it when
+// there is none.
+std::string_view ExtractFirstWord(std::string_view& text, std::string_view delimiter = " ");
+// Between the delimiters, each a single character. Empty pieces count.
+std::vector<std::string_view> SplitString(std::string_view text, std::string_view delimiters);
 
 class TFormatArg;
 std::string FormatArgs(std::string_view format, const TFormatArg* args, size_t count);
@@ -82,5 +98,9 @@ double ToDouble(std::string_view text);   // "'%s' is not a valid floating point
 std::string DoubleToText(double value);   // up to 15 significant digits: 0.1, 1E20, NAN, INF
 
 std::string ToHex(const uint8_t* bytes, size_t count);  // upper case
+std::string BytesToHex(std::span<const uint8_t> bytes, std::string_view separator = {});  // lower case, "0a:ff"
+// Two digits a byte; of an odd number the first one stands alone. The first pair with a
+// character below "0" or above "f" ends the conversion: it and the rest are bytes of 0.
+std::vector<uint8_t> HexToBytes(std::string_view text);
 
 }  // namespace lumaris

@@ -94,6 +94,20 @@ double TVariant::AsDouble() const {
         [](const auto&) -> double { BadCast(); }}, value_);
 }
 
+TBcd TVariant::AsBcd() const {
+    return std::visit(Overload{
+        []<class N>(const N& value) -> TBcd requires IsNumber<N> {
+            if constexpr (std::is_floating_point_v<N>) return BcdFromDouble(value);
+            else if constexpr (std::is_signed_v<N>) return BcdFromInt64(value);
+            else return BcdFromUInt64(value);
+        },
+        [](const TBcd& value) { return value; },
+        [this](const TCurrency&) { return BcdFromText(AsText()); },
+        [](const std::string& text) { return BcdFromText(text); },
+        [](const std::u16string& text) { return BcdFromText(Utf16ToUtf8(text)); },
+        [](const auto&) -> TBcd { throw EConvertError("Cannot convert type"); }}, value_);
+}
+
 bool TVariant::AsBool() const {
     if (auto value = Get<bool>()) return *value;
     if (IsText()) {

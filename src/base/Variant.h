@@ -76,6 +76,7 @@ public:
     int32_t AsInt32() const;
     double AsDouble() const;
     bool AsBool() const;          // numbers: not 0; text: "True"/"False" or a number
+    TBcd AsBcd() const;           // other kinds than numbers and text: EConvertError
     std::string AsText() const;   // empty and null give ""
     TBytes AsBytes() const;       // text gives its UTF-8 bytes
     TRef<TSharedObject> AsObject() const;  // empty and null give none

@@ -1,0 +1,142 @@
+// Small things that many rooms use: decimals, dates, hexadecimal, UTF buffers, Base64.
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <random>
+
+#include "base/Base64.h"
+#include "base/Dates.h"
+#include "base/Text.h"
+#include "base/Variant.h"
+
+using namespace lumaris;
+
+TEST(Bcd, CountsDigits) {
+    struct TCase {
+        const char* Text;
+        int Significant, Scale;
+    };
+    for (auto [text, significant, scale] : {TCase{"100", 1, 0}, {"12300", 3, 0}, {"0.0505", 3, 4}, {"1.230", 3, 2},
+                                            {"0.100", 1, 1}, {"5.00", 1, 0}, {"0", 0, 0}, {"-0.5", 1, 1}}) {
+        TBcd value = BcdFromText(text);
+        EXPECT_EQ(GetBcdSignificantDigits(value), significant) << text;
+        EXPECT_EQ(GetBcdScaleUsed(value), scale) << text;
+        EXPECT_EQ(IsBcdZero(value), significant == 0) << text;
+    }
+}
+
+// Against the same done with text.
+TEST(Bcd, NormalizesByCutting) {
+    std::mt19937 random(7);
+    for (int i = 0; i < 20000; ++i) {
+        std::string whole(random() % 12, '0'), places(random() % 12, '0');
+        for (auto* part : {&whole, &places})
+            for (char& c : *part) c = char('0' + (random() % 3 ? random() % 10 : 0));
+        if (whole.empty() || whole[0] == '0') whole = "1" + whole;
+        TBcd source = BcdFromText("-" + whole + "." + places), target;
+        int scale = int(random() % 14), precision = std::max(1, scale + int(random() % 14));
+
+        std::string newWhole = std::string(30, '0') + whole, newPlaces = places + std::string(30, '0');
+        size_t kept = size_t(precision - scale);
+        std::string lost = newWhole.substr(0, newWhole.size() - kept) + newPlaces.substr(size_t(scale));
+        std::string digits = newWhole.substr(newWhole.size() - kept) + newPlaces.substr(0, size_t(scale));
+
+        ASSERT_EQ(NormalizeBcd(source, target, precision, scale), lost.find_first_not_of('0') == lost.npos);
+        ASSERT_EQ(target.Precision, precision);
+        ASSERT_EQ(target.Places(), scale);
+        ASSERT_TRUE(target.Negative());
+        std::string held;
+        for (int digit = 0; digit < precision; ++digit) held += char('0' + target.Digit(digit));
+        ASSERT_EQ(held, digits) << BcdToText(source) << " to " << precision << "," << scale;
+    }
+    TBcd untouched;
+    EXPECT_FALSE(NormalizeBcd(BcdFromInt64(5), untouched, 65, 0));
+    EXPECT_TRUE(IsBcdZero(untouched));
+}
+
+TEST(Bcd, ComesFromVariants) {
+    EXPECT_EQ(BcdToText(TVariant(uint64_t(-1)).AsBcd()), "18446744073709551615");
+    EXPECT_EQ(BcdToText(TVariant(TCurrency{-12345}).AsBcd()), "-1.2345");
+    EXPECT_EQ(BcdToText(TVariant(u"12.5").AsBcd()), "12.5");
+    EXPECT_THROW(TVariant(true).AsBcd(), EConvertError);
+    EXPECT_EQ(IntPower10(36), 1e36);
+    EXPECT_EQ(IntPower10(18), 1e18);
+}
+
+TEST(Dates, ReadsTheDatesOfHttp) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Sun, 06 Nov 1994 08:49:37 GMT", "GMT"}, {"Sun,06 Nov 1994 08:49:37 GMT", "GMT"},
+        {"Sunday, 06-Nov-94 08:49:37 GMT", "GMT"}, {"Sun Nov  6 08:49:37 1994", ""},
+        {"6 nov 94 8.49.37 +0100", "+0100"}, {"06 Nov 1994 8:49:37 AM EST", ""}};
+    for (auto& [text, zone] : cases) {
+        std::string_view rest = text;
+        TDateTime value;
+        ASSERT_TRUE(ParseInternetDate(rest, value)) << text;
+        EXPECT_EQ(DateTimeToRfc1123(value), "Sun, 06 Nov 1994 08:49:37 GMT") << text;
+        EXPECT_EQ(rest, zone) << text;
+    }
+    EXPECT_EQ(DateTimeToRfc1123(InternetDateToDateTime("06 Nov 1949 8:49 PM")), "Sun, 06 Nov 1949 20:49:00 GMT");
+    EXPECT_EQ(DateTimeToRfc1123(InternetDateToDateTime("1 D\xC9" "C 49 12:10 AM")), "Wed, 01 Dec 2049 00:10:00 GMT");
+    for (const char* bad : {"", "31 Feb 1994", "Sun", "06 Nov", "06 Xyz 1994", "06 Nov 1994 25:00:00"})
+        EXPECT_EQ(InternetDateToDateTime(bad).Days, 0) << bad;
+    EXPECT_EQ(FormatUtcOffset(-330), "-0530");
+}
+
+TEST(Dates, FollowsTheLocalClock) {
+    setenv("TZ", "XYZ-05:30", 1);
+    tzset();
+    EXPECT_EQ(GetUtcOffsetMinutes(), 330);
+    unsetenv("TZ");
+    tzset();
+}
+
+TEST(Text, ReadsAndWritesHex) {
+    EXPECT_EQ(HexToBytes("abc"), (TBytes{0x0A, 0xBC}));
+    EXPECT_EQ(HexToBytes("0g12"), (TBytes{0, 0}));
+    EXPECT_EQ(HexToBytes("0G12"), (TBytes{0, 0x12}));
+    EXPECT_EQ(BytesToHex(TBytes{1, 0xAB}, ":"), "01:ab");
+    EXPECT_EQ(BytesToHex(HexToBytes("00ff10")), "00ff10");
+}
+
+TEST(Text, NeverSplitsACharacter) {
+    char buffer[8];
+    auto encode = [&](std::u16string_view text, size_t room) {
+        return std::string(buffer, UnicodeToUtf8Buf({buffer, room}, text));
+    };
+    EXPECT_EQ(encode(u"aé", 2), "a?");
+    EXPECT_EQ(encode(u"aé", 3), "aé");
+    EXPECT_EQ(encode(u"€€a", 4), "€");
+    EXPECT_EQ(encode(u"a\xD83D\xDE00", 5), "a\xF0\x9F\x98\x80");
+
+    char16_t wide[8];
+    auto decode = [&](std::string_view text, size_t room) {
+        return std::u16string(wide, Utf8ToUnicodeBuf({wide, room}, text));
+    };
+    EXPECT_EQ(decode("ab\xE2\x82", 8), u"ab");
+    EXPECT_EQ(decode("a\xF0\x9F\x98\x80", 2), u"a");
+    EXPECT_EQ(decode("abcdefghij", 8), u"abcdefgh");
+
+    const std::pair<const char*, size_t> tails[] = {{"abc", 0}, {"ab\xE2", 1}, {"ab\xE2\x82", 2}, {"ab\xE2\x82\xAC", 0}, {"", 0}};
+    for (auto& [text, length] : tails) EXPECT_EQ(Utf8PartialTailLength(text), length) << text;
+}
+
+TEST(Base64, MatchesTheStandard) {
+    const char* cases[][2] = {{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="},
+                              {"fooba", "Zm9vYmE="}, {"foobar", "Zm9vYmFy"}};
+    for (auto& [plain, encoded] : cases) {
+        EXPECT_EQ(Base64Encode(AsBytes(plain)), encoded);
+        EXPECT_EQ(AsText(Base64Decode(encoded)), plain);
+    }
+    EXPECT_EQ(AsText(Base64Decode("Zm\r\n9 vY\xFFg=Zm9v")), "foob");
+    EXPECT_EQ(AsText(Base64Decode("Zm8")), "fo");
+
+    // Cut anywhere, a text gives the same bytes.
+    TBytes data(70000);
+    std::mt19937 random(1);
+    for (uint8_t& byte : data) byte = uint8_t(random());
+    std::string text = Base64Encode(data);
+    TBytes decoded;
+    TBase64Decoder decoder;
+    for (size_t i = 0; i < text.size(); i += 65533) decoder.Decode(std::string_view(text).substr(i, 65533), decoded);
+    EXPECT_EQ(decoded, data);
+}
