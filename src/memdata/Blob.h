@@ -31,9 +31,6 @@ public:
     std::span<uint8_t> Reserve(size_t count);
     void Append(size_t count);
 
-    // Changes with every change of the contents.
-    uint32_t Version() const { return version_; }
-
 private:
     ~TQVBlobData() override;
     void Grow(uint64_t size);
@@ -41,7 +38,6 @@ private:
     uint8_t* data_ = nullptr;
     uint64_t size_ = 0;
     uint64_t capacity_ = 0;
-    uint32_t version_ = 0;
     bool isNull_ = true;
 };
 
@@ -88,7 +84,7 @@ public:
     TBytes GetAsBytes() { TByteView bytes = Contents(); return {bytes.begin(), bytes.end()}; }
     void SetAsString(std::string_view text);
     void SetAsWideString(std::u16string_view text);
-    void SetAsBytes(TByteView bytes) { Clear(); Write(0, bytes); }
+    void SetAsBytes(TByteView bytes);
     void Assign(TBlob& source);  // form and contents
 
     void AddCR();     // every line feed without a carriage return gets one
@@ -118,12 +114,11 @@ public:
     TRef<TBlob> Clone(bool fromRollback = false, bool shareData = true);
 
 protected:
-    TQVBlobData& OwnData();  // for a change: no longer shared
+    TQVBlobData& OwnData();  // for a change: no longer shared with other blobs
     void KeepOld() { if (cached_ && !rollback_) SaveToRollback(); }
 
 private:
-    template <class TText>
-    void ConvertLineEnds(bool expand);
+    void Show(TRef<TQVBlobData> data);
 
     TRef<TQVBlobData> data_;
     TRef<TQVBlobData> rollback_;
@@ -131,11 +126,25 @@ private:
     bool isUnicode_;
     bool cached_ = false;
 
-    // The contents in the other text form, of this version of this data.
-    TRef<TQVBlobData> converted_;
-    uint32_t convertedVersion_ = 0;
+    // The contents in the other text form, until they change.
+    bool converted_ = false;
     std::string utf8_;
     std::u16string utf16_;
+};
+
+// Shows the old contents of a blob, if wanted and there are any, while it lives.
+class TOldContents {
+public:
+    TOldContents(TBlob& blob, bool wanted) : blob_(blob), on_(wanted && !blob.ShowsRollback()) {
+        if (on_) blob_.UseRollback(true);
+    }
+    ~TOldContents() { if (on_) blob_.UseRollback(false); }
+    TOldContents(const TOldContents&) = delete;
+    TOldContents& operator=(const TOldContents&) = delete;
+
+private:
+    TBlob& blob_;
+    bool on_;
 };
 
 }  // namespace lumaris

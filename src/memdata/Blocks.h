@@ -65,6 +65,7 @@ public:
     // REQUIRES: none of its items is on the free list.
     void FreeBlock(TBlock* block);
     void FreeAllBlocks();
+    void ForgetFreeItems() { firstFree_ = nullptr; }  // whose blocks are gone
     TBlock* FirstBlock() const { return firstBlock_; }
 
     TItem* Item(TBlock* block, size_t index) const {

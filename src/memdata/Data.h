@@ -75,8 +75,8 @@ private:
     TBytes bytes_;
 };
 
-// REQUIRES of every concrete class: its destructor calls Close, so that the hooks below
-// are still there.
+// REQUIRES of every concrete class: its destructor calls CloseAtEnd, while the hooks
+// that it overrides are still there.
 class TData {
 public:
     explicit TData(const TTypeRules& rules = TTypeRules::Engine());
@@ -216,9 +216,9 @@ public:
     virtual void GetNextRecord(uint8_t* record = nullptr) = 0;
     virtual void GetPriorRecord(uint8_t* record = nullptr) = 0;
     virtual void PutRecord(const uint8_t* record) = 0;
-    virtual void AppendRecord(const uint8_t* record) = 0;
-    virtual void InsertRecord(const uint8_t* record) = 0;
-    virtual void UpdateRecord(const uint8_t* record) = 0;
+    virtual void AppendRecord(uint8_t* record) = 0;
+    virtual void InsertRecord(uint8_t* record) = 0;
+    virtual void UpdateRecord(uint8_t* record) = 0;
     virtual void DeleteRecord() = 0;
     // Ends an edit of the current record: its blobs keep their changes, or lose them.
     virtual void PostRecord(uint8_t* record);
@@ -243,8 +243,12 @@ public:
     int CompareFieldValue(const uint8_t* key, uint16_t keyLength, uint16_t keyType, const TFieldDesc& field,
                           uint8_t* record, TCompareOptions options, bool mapped = false);
     // Nulls come first.
+    int CompareNullableFieldValue(const uint8_t* key, uint16_t keyLength, bool keyIsNull, uint16_t keyType,
+                                  const TFieldDesc& field, uint8_t* record, TCompareOptions options,
+                                  bool mapped = false);
     int CompareFields(uint8_t* record1, uint8_t* record2, const TFieldDesc& field, TCompareOptions options,
                       bool mapped = false);
+    std::string GetDataAsText(const uint8_t* value, int32_t length, const TValueKind& kind);
     virtual TCompareOptions GetSortCompareOptions(const TSortColumn& column) const;
 
     // --- Filters ---
@@ -266,7 +270,6 @@ public:
 
     // --- Cached updates; see TMemData ---
     bool CachedUpdates() const { return cachedUpdates_; }
-    void SetCachedUpdates(bool on);
     virtual void SetFilterItemTypes(uint8_t types) { filterItemTypes_ = types; }  // bit n for TItemStatus n
 
     // --- Notifications ---
@@ -305,7 +308,7 @@ protected:
     virtual void DoUpdateRecord(uint8_t* record) { if (OnUpdateRecord) OnUpdateRecord(record); }
     virtual void DoDeleteRecord(uint8_t* record) { if (OnDeleteRecord) OnDeleteRecord(record); }
 
-    bool IsNullText(const TFieldDesc& field, uint16_t length) const;
+    void CloseAtEnd() noexcept;  // Close, with no exception
 
     const TTypeRules& rules_;
     std::shared_ptr<TFieldDescs> fieldDescs_;
@@ -325,8 +328,9 @@ protected:
     std::vector<TData*> attachedDatas_;
 
 private:
+    void CloseViews();
     void LayOutCalculated();
-    uint8_t* FindObjectPath(const TFieldDesc& field, uint8_t* record, std::string& path) const;
+    TDBObject* FindObjectPath(const TFieldDesc& field, uint8_t* record, std::string& path) const;
     template <class TStep>
     void ForComplexFields(bool withBlobs, TStep step) const;
 

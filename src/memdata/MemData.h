@@ -16,7 +16,8 @@ struct TSortColumn {
 // One pending change, in the order they were made.
 struct TCacheItem {
     TItem* Item = nullptr;
-    TItem* RestoreItem = nullptr;  // the rollback record as it was before the apply
+    TItem* RestoreItem = nullptr;  // the record as it was before the apply
+    uint32_t Number = 0;           // grows with every entry
 };
 
 // A list of records in fetch order, or in the order of the index fields, with a current
@@ -48,9 +49,9 @@ public:
     void GetNextRecord(uint8_t* record = nullptr) override;
     void GetPriorRecord(uint8_t* record = nullptr) override;
     void PutRecord(const uint8_t* record) override;
-    void AppendRecord(const uint8_t* record) override;
-    void InsertRecord(const uint8_t* record) override;
-    void UpdateRecord(const uint8_t* record) override;
+    void AppendRecord(uint8_t* record) override;
+    void InsertRecord(uint8_t* record) override;
+    void UpdateRecord(uint8_t* record) override;
     void DeleteRecord() override;
     void PostRecord(uint8_t* record) override;
 
@@ -95,6 +96,7 @@ public:
     //
     // Apply hands each change to OnApplyRecord; commit applies what is left and makes
     // the applied ones final; restore makes applied changes pending again.
+    void SetCachedUpdates(bool on);  // off: cancels what is pending
     void ApplyUpdates(TUpdateRecKinds kinds = ukAll);
     void CommitUpdates();
     void CancelUpdates();
@@ -116,15 +118,13 @@ protected:
 
     // Makes the first `count` records of a fetched block the next ones of the list (with
     // `fetchBack` the ones before the first) and numbers them; the rest become free
-    // items. With `countRows` they enter the record count. `replace` drops the older
-    // records from the list first: for caches that hold one block at a time.
+    // items. With `countRows` they enter the record count. `replace` frees the older
+    // records and their blocks first: for caches that hold one block at a time.
     void LinkBlock(TBlock* block, uint32_t count, bool fetchBack = false, bool countRows = true,
                    bool replace = false);
     // Releases what the records of a block point at, before the block is freed or filled
     // again.
     void FreeBlockValues(TBlock* block);
-    // Numbers the kept records from `item` on, or back from it; forward also counts them.
-    void RenumberItems(TItem* item, bool noCount, bool backward);
 
     static void InitItem(TItem* item);
     TItem* AppendItem();
@@ -144,25 +144,41 @@ protected:
     TItem* currentItem_ = nullptr;
 
 private:
-    enum TReorderOption { roInsert, roDelete, roFull };
+    void Link(TItem* item, TItem* next);  // in front of `next`, or at the end
+    void Unlink(TItem* item);
+    bool NeedsVisit() const;
+    void FreeRecord(TItem* item);
+    TItem* FetchNext();
+    int32_t NumberOf(const TItem* item) const { return item->Order + recordNo_; }
+    TItem* KeptBefore(TItem* item);
+    void RenumberAll();
+    void ShiftNumbers(TItem* from, int change);
+    void SyncViews();
+    bool IsFiltered() const { return IsFilterActive() || FinalFilterFunc; }
+    bool JudgeRecord(TItem* item);
+    bool HasItem(const TRecBookmark& bookmark) const;
+    void CommitBlobs(uint8_t* record);
 
-    void InsertItem();
-    void InternalInsert(uint8_t* record);
-    void ReorderItems(TItem* item, TReorderOption option);
     void UpdateIndexFields();
     void ClearIndexFields();
     void MoveSortedItem(TItem* item);
-    void Unlink(TItem* item);
-    void LinkBefore(TItem* item, TItem* next);
     uint8_t* CalcBuffer(TBytes& buffer, const uint8_t* record);
 
-    void AddCacheItem(TItem* item) { cacheItems_->push_back({item, nullptr}); }
-    void FreeCacheItem(TCacheItem& entry);
+    void AddCacheItem(TItem* item);
     void RemoveCacheItem(TItem* item);
+    TCacheItem* CacheItemFrom(uint32_t number) const;
+    bool HasCacheItem(uint32_t number) const {
+        const TCacheItem* entry = CacheItemFrom(number);
+        return entry && entry->Number == number;
+    }
+    TItem* CopyItem(TItem* source);
+    void FreeCopy(TItem*& item);
     void PrepareCachedUpdate(TItem* item);
     void CachedDelete();
     void RevertItemData(TItem* item);
     void RevertItem(TItem* item);
+    bool ApplyItem(uint32_t number, TUpdateRecAction& action);
+    void SetUpdateResult(TCacheItem& entry, TUpdateRecAction result);
 
     int32_t refreshIteration_ = 0;
     std::shared_ptr<std::vector<TSortColumn>> indexFields_;
@@ -170,7 +186,7 @@ private:
     std::string indexFieldNames_;
     bool indexFieldsFailed_ = false;
     bool origOrderSaved_ = false;
-    bool inCacheProcessing_ = false;
+    bool replaced_ = false;  // the last fetch freed the records before it
     std::vector<TItem*> recordNoCache_;
     TBytes calcRecBuf_, calcRecBuf2_;
     uint8_t* newItemBuf_ = nullptr;

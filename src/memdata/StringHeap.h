@@ -31,6 +31,10 @@ public:
     char* AllocTrimmedStr(std::string_view text, uint16_t& length);
     char* AllocTrimmedWideStr(std::u16string_view text, uint16_t& length);
 
+    // Puts a buffer of this heap, or nullptr, into a record slot and disposes of the one
+    // that was there.
+    void SetSlot(void* slot, const char* buffer);
+
     // Ends every small buffer. Large ones must have been disposed of before.
     void Clear();
 

@@ -1,0 +1,545 @@
+// The list of records, navigation, editing, the filter's verdicts and record numbers.
+// Sorting is in Sorting.cpp, cached updates in CachedUpdates.cpp.
+#include "memdata/MemData.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "memdata/Expression.h"
+
+namespace lumaris {
+namespace {
+
+int32_t NextIteration() {
+    static std::atomic<int32_t> iteration{0};
+    return ++iteration;
+}
+
+void CheckCurrent(const TItem* item) {
+    if (!item) throw EAssertionFailed("No current record (MemData)");
+}
+
+}  // namespace
+
+TMemData::TMemData(const TTypeRules& rules)
+    : TData(rules), blockMan_(std::make_shared<TBlockManager>()), refreshIteration_(NextIteration()),
+      indexFields_(std::make_shared<std::vector<TSortColumn>>()),
+      cacheItems_(std::make_shared<std::vector<TCacheItem>>()) {}
+
+TMemData::~TMemData() { CloseAtEnd(); }
+
+void TMemData::CreateInternalObjects() {
+    TData::CreateInternalObjects();
+    blockMan_ = std::make_shared<TBlockManager>();
+    indexFields_ = std::make_shared<std::vector<TSortColumn>>();
+    cacheItems_ = std::make_shared<std::vector<TCacheItem>>();
+    indexFieldNames_.clear();
+    firstItem_ = lastItem_ = currentItem_ = nullptr;
+}
+
+void TMemData::InitData() {
+    firstItem_ = lastItem_ = currentItem_ = nullptr;
+    origOrderSaved_ = false;
+    recordNoCache_.clear();
+    if (!IsAttached()) refreshIteration_ = NextIteration();
+    TData::InitData();
+}
+
+// Text in the heap goes with its pages; only other values, and buffers above the size of
+// a page, make a walk through the records necessary.
+bool TMemData::NeedsVisit() const {
+    return std::any_of(FieldDescs().begin(), FieldDescs().end(), [&](const auto& field) {
+        return field->IsByRef && field->InRecord() &&
+               (!IsHeapDataType(field->DataType) || StringHeap().HasLargeBuffers());
+    });
+}
+
+void TMemData::FreeRecord(TItem* item) {
+    FreeComplexFields(item->Record(), true);
+    if (item->Rollback) FreeComplexFields(item->Rollback->Record(), true);
+}
+
+void TMemData::FreeData() {
+    if (!IsAttached()) {
+        if (!StringHeap().HasLargeBuffers()) StringHeap().Clear();
+        if (NeedsVisit()) {
+            for (TItem* item = firstItem_; item; item = item->Next) FreeRecord(item);
+            for (TCacheItem& entry : *cacheItems_)
+                if (entry.RestoreItem) FreeComplexFields(entry.RestoreItem->Record(), true);
+        }
+        cacheItems_->clear();
+        StringHeap().Clear();
+        BlockMan().FreeAllBlocks();
+    }
+    InitData();
+}
+
+void TMemData::InitFields() {
+    TData::InitFields();
+    BlockMan().SetRecordSize(RecordSize());
+    UpdateIndexFields();
+}
+
+void TMemData::ClearFields() {
+    ClearIndexFields();
+    TData::ClearFields();
+}
+
+void TMemData::Reopen() {
+    TData::Reopen();
+    if (!GetFilterText().empty()) FilterUpdated();
+    if (!IndexFields().empty()) SortItems();
+}
+
+// Views
+
+void TMemData::AttachToData(TData* source) {
+    TData::AttachToData(source);
+    if (!source) return;
+    auto& data = static_cast<TMemData&>(*source);
+    blockMan_ = data.blockMan_;
+    indexFields_ = data.indexFields_;
+    indexFieldNames_ = data.indexFieldNames_;
+    cacheItems_ = data.cacheItems_;
+    refreshIteration_ = data.refreshIteration_;
+    origOrderSaved_ = data.origOrderSaved_;
+    firstItem_ = data.firstItem_;
+    lastItem_ = data.lastItem_;
+    currentItem_ = nullptr;
+    bof_ = true;
+    eof_ = !lastItem_;
+    active_ = true;
+}
+
+void TMemData::DetachFromData() {
+    active_ = false;
+    TData::DetachFromData();
+}
+
+void TMemData::SyncPosition() {
+    if (parent_) {
+        const auto& data = static_cast<const TMemData&>(*parent_);
+        firstItem_ = data.firstItem_;
+        lastItem_ = data.lastItem_;
+        recordNo_ = data.recordNo_;
+        recordCount_ = data.recordCount_;
+        origOrderSaved_ = data.origOrderSaved_;
+        recordNoCache_.clear();
+    }
+    SyncViews();
+}
+
+void TMemData::SyncViews() {
+    for (TData* view : attachedDatas_) static_cast<TMemData*>(view)->DoSyncPosition();
+}
+
+// The list
+
+void TMemData::Link(TItem* item, TItem* next) {
+    item->Next = next;
+    item->Prev = next ? next->Prev : lastItem_;
+    (item->Prev ? item->Prev->Next : firstItem_) = item;
+    (next ? next->Prev : lastItem_) = item;
+}
+
+void TMemData::Unlink(TItem* item) {
+    (item->Prev ? item->Prev->Next : firstItem_) = item->Next;
+    (item->Next ? item->Next->Prev : lastItem_) = item->Prev;
+}
+
+void TMemData::InitItem(TItem* item) {
+    item->Rollback = nullptr;
+    item->Order = item->OrigOrder = 0;
+    item->Status = isUnmodified;
+    item->UpdateResult = urNone;
+    item->FilterResult = fsNotChecked;
+}
+
+TItem* TMemData::AppendItem() {
+    TItem* item = BlockMan().AllocItem();
+    InitItem(item);
+    Link(item, nullptr);
+    const TItem* before = KeptBefore(item);
+    item->Order = before ? before->Order + 1 : 1;
+    recordNoCache_.clear();
+    return item;
+}
+
+void TMemData::DeleteItem(TItem* item) {
+    if (!item) return;
+    recordNoCache_.clear();
+    Unlink(item);
+    if (item == currentItem_) currentItem_ = item->Next ? item->Next : item->Prev;
+    if (!firstItem_) bof_ = eof_ = true;
+    FreeRecord(item);
+    if (item->Rollback) BlockMan().FreeItem(item->Rollback);
+    BlockMan().FreeItem(item);
+}
+
+void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool countRows, bool replace) {
+    TBlockManager& blocks = BlockMan();
+    int32_t order = lastItem_ ? 0 : 1;
+    if (replace && firstItem_) {
+        const TItem* last = KeptBefore(nullptr);
+        order = last ? last->Order + 1 : 1;
+        for (TItem* item = firstItem_; item; item = item->Next) FreeRecord(item);
+        while (TBlock* old = blocks.FirstBlock() == block ? block->Next : blocks.FirstBlock()) blocks.FreeBlock(old);
+        blocks.ForgetFreeItems();
+        firstItem_ = lastItem_ = currentItem_ = nullptr;
+        replaced_ = true;
+    }
+    for (uint32_t i = count; i < block->ItemCount; ++i) {
+        TItem* item = blocks.Item(block, i);
+        FreeComplexFields(item->Record(), true);
+        blocks.AddFreeItem(block, item);
+    }
+
+    const bool isFiltered = IsFiltered();
+    if (fetchBack) {
+        for (uint32_t i = count; i-- > 0;) {
+            TItem* item = blocks.Item(block, i);
+            blocks.TakeItem(block, item);
+            InitItem(item);
+            item->Order = firstItem_ ? firstItem_->Order - 1 : recordCount_;
+            Link(item, firstItem_);
+        }
+    } else {
+        if (order == 0) {
+            const TItem* last = KeptBefore(nullptr);
+            order = last ? last->Order + 1 : 1;
+        }
+        for (uint32_t i = 0; i < count; ++i) {
+            TItem* item = blocks.Item(block, i);
+            blocks.TakeItem(block, item);
+            InitItem(item);
+            Link(item, nullptr);
+            if (OnGetCachedBuffer && CalcRecordSize() == 0) OnGetCachedBuffer(item->Record(), nullptr);
+            if (isFiltered && OmitRecord(item)) continue;
+            item->Order = order++;
+            recordCount_ += countRows;
+        }
+    }
+    recordNoCache_.clear();
+    SyncViews();
+}
+
+void TMemData::FreeBlockValues(TBlock* block) {
+    if (!HasComplexFields()) return;
+    for (uint32_t i = 0; i < block->ItemCount; ++i) FreeComplexFields(BlockMan().Record(block, i), true);
+}
+
+// Navigation
+
+// The first record of the next block, or nullptr at the end of the data.
+TItem* TMemData::FetchNext() {
+    TItem* last = lastItem_;
+    replaced_ = false;
+    if (!FetchBlock(false)) return nullptr;
+    return last && !replaced_ ? last->Next : firstItem_;
+}
+
+void TMemData::SetCurrentItem(TItem* item) {
+    currentItem_ = item;
+    bof_ = eof_ = false;
+}
+
+void TMemData::GetNextRecord(uint8_t* record) {
+    if (GetEof() && !(bof_ && firstItem_)) return;
+    TItem* item = currentItem_ ? currentItem_->Next : firstItem_;
+    for (;; item = item->Next) {
+        if (!item && !(item = FetchNext())) {
+            currentItem_ = nullptr;
+            eof_ = true;
+            bof_ = !firstItem_;
+            return;
+        }
+        if (!OmitRecord(item)) break;
+    }
+    SetCurrentItem(item);
+    if (record) GetRecord(record);
+}
+
+void TMemData::GetPriorRecord(uint8_t* record) {
+    if (GetBof()) return;
+    TItem* item = currentItem_ ? currentItem_->Prev : lastItem_;
+    for (;; item = item->Prev) {
+        if (!item) {
+            const TItem* first = firstItem_;
+            if (FetchBlock(true)) item = first ? first->Prev : lastItem_;
+        }
+        if (!item) {
+            currentItem_ = nullptr;
+            bof_ = true;
+            eof_ = !lastItem_;
+            return;
+        }
+        if (!OmitRecord(item)) break;
+    }
+    SetCurrentItem(item);
+    if (record) GetRecord(record);
+}
+
+void TMemData::GetRecord(uint8_t* record) {
+    if (GetEof() || GetBof()) return;
+    if (!currentItem_ || OmitRecord(currentItem_)) GetNextRecord(record);
+    else std::memcpy(record, currentItem_->Record(), size_t(RecordSize()));
+}
+
+void TMemData::SetToBegin() {
+    currentItem_ = nullptr;
+    bof_ = true;
+    if (lastItem_) eof_ = false;
+}
+
+void TMemData::SetToEnd() {
+    currentItem_ = nullptr;
+    eof_ = true;
+    if (firstItem_) bof_ = false;
+}
+
+TRecBookmark TMemData::GetBookmark() {
+    if (!currentItem_) return {refreshIteration_, nullptr, 0, -1};
+    return {refreshIteration_, currentItem_, currentItem_->Serial, NumberOf(currentItem_)};
+}
+
+void TMemData::SetToBookmark(const TRecBookmark& bookmark) {
+    if (HasItem(bookmark)) SetCurrentItem(bookmark.Item);
+    else TData::SetToBookmark(bookmark);
+}
+
+bool TMemData::HasItem(const TRecBookmark& bookmark) const {
+    return bookmark.RefreshIteration == refreshIteration_ && bookmark.Item &&
+           BlockMan().IsItem(bookmark.Item, bookmark.Serial);
+}
+
+bool TMemData::BookmarkValid(const TRecBookmark* bookmark) {
+    if (!bookmark) return false;
+    if (bookmark->RefreshIteration == refreshIteration_) return HasItem(*bookmark) && !OmitRecord(bookmark->Item);
+    return bookmark->Order != -1 && bookmark->Order <= GetRecordCount();
+}
+
+int TMemData::CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) {
+    if (!a || !b || !HasItem(*a) || !HasItem(*b)) return TData::CompareBookmarks(a, b);
+    return (a->Item->Order > b->Item->Order) - (a->Item->Order < b->Item->Order);
+}
+
+// Editing
+
+void TMemData::PutRecord(const uint8_t* record) {
+    CheckCurrent(currentItem_);
+    recordNoCache_.clear();
+    currentItem_->FilterResult = fsNotChecked;
+    std::memcpy(currentItem_->Record(), record, size_t(RecordSize()));
+}
+
+void TMemData::AppendRecord(uint8_t* record) {
+    SetToEnd();
+    InsertRecord(record);
+}
+
+void TMemData::InsertRecord(uint8_t* record) {
+    if (!CachedUpdates()) DoInsertRecord(record);
+
+    TItem* next = currentItem_ ? currentItem_ : GetEof() ? nullptr : firstItem_;
+    TItem* item = BlockMan().AllocItem();
+    InitItem(item);
+    Link(item, next);
+    SetCurrentItem(item);
+    PutRecord(record);
+    CommitBlobs(record);
+    MoveSortedItem(item);
+    if (CachedUpdates()) {
+        item->Status = isAppended;
+        AddCacheItem(item);
+    }
+    ShiftNumbers(item, OmitRecord(item) ? 0 : 1);
+}
+
+void TMemData::CommitBlobs(uint8_t* record) {
+    if (!HasBlobFields()) return;
+    for (const auto& field : FieldDescs())
+        if (field->IsBlob && field->InRecord())
+            if (auto* blob = static_cast<TBlob*>(SlotObject(field->Value(record)))) blob->Commit();
+}
+
+void TMemData::UpdateRecord(uint8_t* record) {
+    CheckCurrent(currentItem_);
+    const bool wasOmitted = OmitRecord(currentItem_);
+    if (CachedUpdates()) PrepareCachedUpdate(currentItem_);
+    else DoUpdateRecord(record);
+
+    oldValuesMode_ = false;
+    const bool moves = !IndexFields().empty() && CompareRecords(record, currentItem_->Record()) != 0;
+    PutRecord(record);
+    if (moves) MoveSortedItem(currentItem_);
+    if (moves || OmitRecord(currentItem_) != wasOmitted) RenumberAll();
+}
+
+void TMemData::PostRecord(uint8_t* record) {
+    if (!FilterFunc) return TData::PostRecord(record);
+
+    // The record stays where the caller can see it until the post is through.
+    struct TAside {
+        explicit TAside(TFilterFunc& filter) : filter_(filter), saved_(std::move(filter)) { filter_ = nullptr; }
+        ~TAside() { filter_ = std::move(saved_); }
+        TFilterFunc& filter_;
+        TFilterFunc saved_;
+    };
+    {
+        TAside aside(FilterFunc);
+        TData::PostRecord(record);
+    }
+    if (!currentItem_) return;
+    currentItem_->FilterResult = fsNotChecked;
+    if (OmitRecord(currentItem_)) RenumberAll();
+}
+
+void TMemData::DeleteRecord() {
+    CheckCurrent(currentItem_);
+    if (!CachedUpdates()) {
+        PrepareRecordCopy(currentItem_->Record());
+        DoDeleteRecord(currentItem_->Record());
+    }
+    replaced_ = false;
+    // The row behind the last one takes its place.
+    if (!currentItem_->Next) FetchBlock(false);
+    if (replaced_) {
+        --recordNo_;
+        --recordCount_;
+        currentItem_ = firstItem_;
+    } else if (CachedUpdates()) {
+        CachedDelete();
+    } else {
+        TItem* next = currentItem_->Next;
+        const bool wasOmitted = OmitRecord(currentItem_);
+        DeleteItem(currentItem_);
+        ShiftNumbers(next, wasOmitted ? 0 : -1);
+    }
+}
+
+void TMemData::MoveToAvailableRecord(uint8_t* record) {
+    if (GetEof() || GetBof() || !currentItem_) return;
+    if (OmitRecord(currentItem_)) GetNextRecord(record);
+    if (!currentItem_) return;
+    const TItem* item = currentItem_->Rollback ? currentItem_->Rollback : currentItem_;
+    std::memcpy(record, item->Record(), size_t(RecordSize()));
+}
+
+// The filter
+
+void TMemData::SetExprRecBuf(uint8_t* record) { exprRecBuf_ = record ? record : CurrentRecord(); }
+
+bool TMemData::IsFilterActive() const {
+    return CachedUpdates() || FilterFunc || ExtraFilterFunc || (filter_ && filter_->Root());
+}
+
+bool TMemData::OmitRecord(TItem* item) {
+    if (!item) return true;
+    if (!IsFiltered()) return false;
+    if (item->FilterResult != fsNotChecked && !IgnoreFilterCache) return item->FilterResult == fsOmitted;
+    const bool isOmitted = !JudgeRecord(item);
+    if (!IgnoreFilterCache) item->FilterResult = isOmitted ? fsOmitted : fsNotOmitted;
+    return isOmitted;
+}
+
+bool TMemData::JudgeRecord(TItem* item) {
+    if (CachedUpdates() && !(filterItemTypes_ >> item->Status & 1)) return false;
+
+    const TExpressionNode* root = filter_ ? filter_->Root() : nullptr;
+    const bool wantsCalculated = FilterFunc || ExtraFilterFunc || (root && filter_->UsesCalcFields());
+    exprRecBuf_ = CalcRecordSize() > 0 && wantsCalculated ? CalcBuffer(calcRecBuf_, item->Record()) : item->Record();
+    if (FilterFunc && !FilterFunc(exprRecBuf_)) return false;
+    if (ExtraFilterFunc && !ExtraFilterFunc(exprRecBuf_)) return false;
+    if (root) {
+        const TVariant verdict = EvaluateExpression(*root);
+        if (!verdict.HasValue() || !verdict.AsBool()) return false;
+    }
+    return !FinalFilterFunc || FinalFilterFunc(exprRecBuf_);
+}
+
+uint8_t* TMemData::CalcBuffer(TBytes& buffer, const uint8_t* record) {
+    buffer.resize(size_t(RecordSize()) + CalcRecordSize());
+    if (OnGetCachedBuffer) OnGetCachedBuffer(buffer.data(), record);
+    else std::memcpy(buffer.data(), record, size_t(RecordSize()));
+    return buffer.data();
+}
+
+void TMemData::FilterUpdated() {
+    for (TItem* item = firstItem_; item; item = item->Next) item->FilterResult = fsNotChecked;
+    RenumberAll();
+    eof_ = GetRecordCount() == 0;
+}
+
+void TMemData::SetFilterItemTypes(uint8_t types) {
+    if (types == filterItemTypes_) return;
+    TData::SetFilterItemTypes(types);
+    if (Active()) FilterUpdated();
+}
+
+// Record numbers
+
+// The nearest record that the filter keeps before `item`, or before the end.
+TItem* TMemData::KeptBefore(TItem* item) {
+    item = item ? item->Prev : lastItem_;
+    while (item && OmitRecord(item)) item = item->Prev;
+    return item;
+}
+
+void TMemData::RenumberAll() {
+    recordNoCache_.clear();
+    recordNo_ = recordCount_ = 0;
+    for (TItem* item = firstItem_; item; item = item->Next) item->Order = OmitRecord(item) ? 0 : ++recordCount_;
+    SyncViews();
+}
+
+// After one record came in at `from` (change 1) or went in front of it (-1). Only the
+// shorter side gets new numbers: towards the start, the offset moves instead.
+void TMemData::ShiftNumbers(TItem* from, int change) {
+    recordNoCache_.clear();
+    if (!firstItem_) recordNo_ = 0;
+    if (change == 0) return SyncViews();
+    recordCount_ += change;
+    const TItem* before = KeptBefore(from);
+    int32_t number = before ? NumberOf(before) : 0;
+    if (number >= recordCount_ / 2) {
+        for (TItem* item = from; item; item = item->Next) item->Order = OmitRecord(item) ? 0 : ++number - recordNo_;
+    } else {
+        recordNo_ += change;
+        if (change > 0) from->Order = ++number - recordNo_;
+        for (TItem* item = from ? from->Prev : lastItem_; item; item = item->Prev)
+            if (!OmitRecord(item)) item->Order -= change;
+    }
+    SyncViews();
+}
+
+int32_t TMemData::FillRecordNoCache() {
+    if (recordNoCache_.empty()) {
+        recordNoCache_.reserve(size_t(std::max(recordCount_, 0)));
+        for (TItem* item = firstItem_; item; item = item->Next)
+            if (!OmitRecord(item)) recordNoCache_.push_back(item);
+    }
+    return int32_t(recordNoCache_.size());
+}
+
+void TMemData::SetRecNo(int32_t number) {
+    if (!firstItem_ || number < 1) return;
+    if (size_t(number) <= recordNoCache_.size()) return SetCurrentItem(recordNoCache_[size_t(number) - 1]);
+
+    // From the nearest of the first record, the current one and the last one.
+    TItem* item = firstItem_;
+    int32_t distance = number;
+    TItem* current = currentItem_ && !OmitRecord(currentItem_) ? currentItem_ : nullptr;
+    for (TItem* start : {current, KeptBefore(nullptr)}) {
+        if (!start || std::abs(number - NumberOf(start)) >= distance) continue;
+        item = start;
+        distance = std::abs(number - NumberOf(start));
+    }
+    const bool forward = item == firstItem_ || NumberOf(item) <= number;
+    while (item && (OmitRecord(item) || NumberOf(item) != number)) {
+        item = forward ? item->Next : item->Prev;
+        if (!item && forward) item = FetchNext();
+    }
+    if (item) SetCurrentItem(item);
+}
+
+}  // namespace lumaris
