@@ -7,7 +7,6 @@
 #pragma once
 
 #include <fcntl.h>
-#include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -69,16 +68,12 @@ public:
     // Ends the server at once; its connections break off.
     void Stop()
     {
-        if (process_ > 0) {
-            kill(process_, SIGKILL);
-            waitpid(process_, nullptr, 0);
-            process_ = 0;
-        }
-        for (int* end : {&input_, &output_}) {
-            if (*end >= 0)
-                close(*end);
-            *end = -1;
-        }
+        if (process_ <= 0)
+            return;
+        close(input_);  // the server ends when its input does
+        waitpid(process_, nullptr, 0);
+        close(output_);
+        process_ = 0;
     }
 
 private:

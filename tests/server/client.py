@@ -204,14 +204,69 @@ class Client:
         self.call(self.header(5).u(cursor or self.cursor, count))
         return self.read_reply((), defines)
 
+    def fetch_separately(self, count, cursor, columns, defines):
+        """Function 71: rows of a cursor that came as a value, or in other types."""
+        w = self.header(71).u(0x50, cursor).u1(0).u(0).u1(0).u(0).u1(1).u(7).u1(1).u(2).u1(0)
+        w.u1(1).u(len(defines)).u1(0).u(0).u(1, count, 0, 0, 0, 0, 0)
+        for kind, size in defines:
+            w.u1(kind, 1, 0, 0).u(size, 0, 0).lf(b"").u(0, 0).u1(1).u(0)
+            if self.level > 24:
+                w.u1(0)
+        self.call(w)
+        self.columns, self.indicators = [(column[0], define[0]) for column, define in zip(columns, defines)], True
+        try:
+            return self.read_reply((), ())
+        finally:
+            self.indicators = False
+
+    indicators = False
+
+    def describe(self, text="", cursor=0, combined=False):
+        """Function 98."""
+        data = text.encode()
+        w = self.header(98).u1(7).u(cursor).u1(int(bool(data))).u(len(data)).u(2).u1(1, 1)
+        self.call(w.clr(data) if data else w)
+        r = self.reader
+        if (kind := r.u1()) == 4:
+            self.read_error()
+        assert kind == 8
+        columns = self.read_columns(combined)
+        assert r.u1() == 9 and r.empty()
+        return columns
+
+    def lob(self, operation, locator, offset=0, amount=None, data=None, charset=0, target_offset=0):
+        """Function 96: the amount and the data of the answer."""
+        w = self.header(96).u1(1).u(len(locator)).u1(0).u(0, 0, 0).u1(int(bool(charset)), 0, 0).u(operation).u1(0).u(0)
+        w.u(offset, target_offset).u1(int(amount is not None)).extend(bytes(6) + locator)
+        if charset:
+            w.u(charset)
+        if amount is not None:
+            w.u(amount)
+        if data is not None:
+            w.u1(14).clr(data)
+        self.call(w)
+        r, data = self.reader, b""
+        while (kind := r.u1()) != 9:
+            if kind == 14:
+                data = r.clr()
+            elif kind == 8:
+                self.locator = r.raw(len(locator))
+                charset and r.u()
+                amount = r.u() if amount is not None else None
+            else:
+                assert kind == 4
+                self.read_error()
+        assert r.empty()
+        return amount, data
+
     def simple(self, function):
         self.call(self.header(function))
         assert self.reader.u1() == 9
 
-    def read_columns(self):
+    def read_columns(self, combined=True):
         r, columns = self.reader, []
         count = r.u()
-        if count:
+        if count and combined:
             r.u1()
         for _ in range(count):
             kind, _, precision, scale, size = r.u1(), r.u1(), r.u1(), r.u(), r.u()
@@ -244,11 +299,14 @@ class Client:
                 row = []
                 for place, column in enumerate(self.columns):
                     if vector and not vector[place // 8] >> place % 8 & 1:
-                        row.append(self.rows[-1][place])
+                        row.append(self.last_row[place])
                         continue
                     row.append(self.read_value(column[1], defines[place] if defines else ()))
+                    if self.indicators:
+                        assert r.u() == (-1 if row[-1] is None else 0)
                 vector = None
                 self.rows.append(row)
+                self.last_row = row
             elif kind == 7:
                 for direction, bind in zip(directions, binds, strict=True):
                     if direction & 0x10:
@@ -298,13 +356,8 @@ class Client:
         if kind in (104, 208):
             return r.lf()
         if kind == 102:
-            r.u1(), r.u()
-            columns = []
-            if count := r.u():
-                r.u1()
-                raise AssertionError(f"{count} columns")
-            r.lf(), r.u(), r.u(), r.u(), r.u(), r.lf()
-            return columns, r.u()
+            r.u1()
+            return self.read_description(), r.u()
         if kind in (112, 113):
             if not r.u():
                 return None

@@ -23,9 +23,8 @@ class StandIn:
         self.address = f"{self.host}:{self.port}/{self.service}"
 
     def stop(self):
-        self.process.kill()
+        self.process.stdin.close()      # ends it
         self.process.wait()
-        self.process.stdin.close()
         self.process.stdout.close()
 
     def __enter__(self):

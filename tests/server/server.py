@@ -3,28 +3,34 @@
 It ends when its standard input closes, so it never outlives who started it.
 """
 
+import os
 import socket
 import sys
 import threading
 
+from standin.engine import Database
 from standin.faults import Faults
 from standin.options import parse
 from standin.session import Session
 
 
+def end_with_input(database):
+    sys.stdin.read()
+    database.remove()
+    os._exit(0)
+
+
 def main():
     options = parse()
+    database = Database()
     listener = socket.create_server((options.host, options.port))
     print(listener.getsockname()[1], flush=True)
     if not sys.stdin.isatty():
-        threading.Thread(target=lambda: (sys.stdin.read(), listener.shutdown(socket.SHUT_RDWR)), daemon=True).start()
+        threading.Thread(target=end_with_input, args=[database], daemon=True).start()
     while True:
-        try:
-            sock, _ = listener.accept()
-        except OSError:
-            return
+        sock, _ = listener.accept()
         sock.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
-        threading.Thread(target=Session(sock, options, Faults(options)).run, daemon=True).start()
+        threading.Thread(target=Session(sock, options, Faults(options), database).run, daemon=True).start()
 
 
 if __name__ == "__main__":

@@ -1,56 +1,417 @@
-"""Runs statements and gives results in the forms of the wire."""
+"""Runs the SQL of one session on the data store.
+
+All sessions share one SQLite file; each has a connection of its own, so it sees
+its own changes and what others committed. A change takes the file's one write
+lock until commit or rollback; others who want to change something wait.
+"""
 
 import datetime
-import re
+import itertools
+import os
+import shutil
 import sqlite3
+import tempfile
+import time
 
-from . import values
+from . import dictionary, values
+from .catalog import Catalog
+from .ddl import Definitions
 from .errors import OraError
-from .messages import DATE, NUMBER, VARCHAR, Column
+from .expressions import Expression, quoted
+from .functions import FUNCTIONS, Average, Sum
+from .lexer import tokens
+from .lobs import Lobs
+from .packets import Interrupted
+from .queries import Queries
+from .results import Result, encode
+from .routines import Routines
+from .sqltypes import KINDS, TEXT, Type
+
+NLS = {
+    "NLS_LANGUAGE": "AMERICAN", "NLS_TERRITORY": "AMERICA", "NLS_CURRENCY": "$", "NLS_ISO_CURRENCY": "AMERICA",
+    "NLS_NUMERIC_CHARACTERS": ".,", "NLS_CALENDAR": "GREGORIAN", "NLS_DATE_FORMAT": "DD-MON-RR",
+    "NLS_DATE_LANGUAGE": "AMERICAN", "NLS_SORT": "BINARY", "NLS_TIME_FORMAT": "HH.MI.SSXFF AM",
+    "NLS_TIMESTAMP_FORMAT": "DD-MON-RR HH.MI.SSXFF AM", "NLS_TIME_TZ_FORMAT": "HH.MI.SSXFF AM TZR",
+    "NLS_TIMESTAMP_TZ_FORMAT": "DD-MON-RR HH.MI.SSXFF AM TZR", "NLS_DUAL_CURRENCY": "$", "NLS_COMP": "BINARY",
+    "NLS_LENGTH_SEMANTICS": "BYTE", "NLS_NCHAR_CONV_EXCP": "FALSE", "TIME_ZONE": "+00:00",
+}
+COMMANDS = {"select": 3, "insert": 2, "update": 6, "delete": 7, "merge": 189}
+WORDS = {"COMMIT": 44, "ROLLBACK": 45, "SAVEPOINT": 46, "SET": 48, "LOCK": 26}
 
 
-class Result:
-    def __init__(self, command, columns=(), rows=(), count=0, outs=None):
-        self.command, self.columns, self.rows, self.count = command, list(columns), iter(rows), count
-        self.outs = outs    # PL/SQL: the value of each bind that is set
+class Database:
+    """What all sessions share."""
+
+    def __init__(self):
+        where = "/dev/shm" if os.access("/dev/shm", os.W_OK) else None
+        self.folder = tempfile.mkdtemp(prefix="standin-", dir=where)
+        self.catalog = Catalog()
+        self.numbers = itertools.count(1)
+        self.sessions = 0
+        self.sunk = 0           # rows that BENCH_SINK took
+        db = self.connect()
+        db.execute("PRAGMA journal_mode = WAL")
+        db.execute('CREATE TABLE "~lobs"(number INTEGER PRIMARY KEY, data BLOB)')
+        db.close()
+
+    def connect(self):
+        db = sqlite3.connect(self.folder + "/data", isolation_level=None, timeout=0, check_same_thread=False,
+                             cached_statements=500)
+        db.text_factory = bytes
+        for setting in "synchronous = OFF", "case_sensitive_like = ON", "foreign_keys = ON", "cache_size = -65536":
+            db.execute("PRAGMA " + setting)
+        return db
+
+    def remove(self):
+        shutil.rmtree(self.folder, ignore_errors=True)
 
 
-class Engine:
-    def __init__(self, user):
-        self.user = user.upper()
-        self.db = sqlite3.connect(":memory:")
-        self.db.execute("CREATE TABLE dual(dummy)")
-        self.db.execute("INSERT INTO dual VALUES('X')")
-        self.db.create_function("sysdate_", 0, lambda: values.date(datetime.datetime.now()))
+class Engine(Routines):
+    def __init__(self, database, net, user, level, banner, wide_clobs):
+        super().__init__()
+        self.database, self.catalog, self.net, self.level, self.banner = database, database.catalog, net, level, banner
+        self.user = self.schema = user.upper()
+        self.sid = next(database.numbers)
+        self.nls = dict(NLS)
+        self.client_identifier = self.module = None
+        self.current = {}       # sequence to its last value in this session
+        self.failure = None     # the error behind one that SQLite reports
+        self.open_rows = []     # results that still read from the data store
+        self.db = database.connect()
+        self.lobs = Lobs(self, wide_clobs)
+        self.declare_functions()
+        database.sessions += 1
 
-    def run(self, text, binds, rows):
-        word = re.match(r"[\s(]*(\w*)", text)[1].upper()
-        if word in ("BEGIN", "DECLARE"):
-            outs = [b"+00:00" if "timezone" in text.lower() else None for _ in binds]
-            return Result(47, outs=outs, count=1)
-        if word not in ("SELECT", "WITH"):
-            raise OraError(900)
-        text = re.sub(r"\buser\b", f"'{self.user}'", re.sub(r"\bsysdate\b", "sysdate_()", text, flags=re.I), flags=re.I)
-        text = re.sub(r":(\w+)", "?", text)
+    def declare_functions(self):
+        db = self.db
+        for name, function in FUNCTIONS.items():
+            db.create_function(name.lower().rstrip("_") + "_", -1, function.bind(self))
+        own = {"nextval_": self.next_value, "currval_": self.current_value, "store_text_": self.store_text,
+               "store_number_": self.store_number, "store_raw_": self.store_raw, "store_lob_": self.lobs.store,
+               "store_timestamp_": self.store_timestamp, "rowid_": values.rowid, "call_": self.call_function,
+               "element_": self.element, "empty_lob_": self.lobs.temporary,
+               "lob_length_": lambda locator: locator and values.number(self.lobs.open(locator).length())}
+        for name, function in own.items():
+            db.create_function(name, -1, self.guarded(function))
+        db.create_window_function("sum_", 1, Sum)
+        db.create_window_function("avg_", 1, Average)
+        db.set_progress_handler(self.watch, 200000)
+
+    def guarded(self, function):
+        def call(*arguments):
+            try:
+                return function(*arguments)
+            except (OraError, Interrupted) as error:
+                self.failure = error
+                raise
+        return call
+
+    def watch(self):
+        """Called during long statements: a break ends them."""
         try:
-            cursor = self.db.execute(text, [row and row.decode() for row in rows[0]] if rows else [])
-        except sqlite3.OperationalError as error:
-            raise OraError(942 if "no such table" in str(error) else 904, str(error).split(": ")[-1]) from None
-        rows = cursor.fetchall()
-        columns = []
-        for place, (name, *_) in enumerate(cursor.description):
-            sample = next((row[place] for row in rows if row[place] is not None), "")
-            kind = {int: NUMBER, float: NUMBER, bytes: DATE}.get(type(sample), VARCHAR)
-            columns.append(Column(name.upper(), kind, {NUMBER: 22, DATE: 7}.get(kind, 4000), form=int(kind == VARCHAR)))
-        return Result(3, columns, [tuple(map(image, row)) for row in rows])
+            self.net.check_break()
+            return 0
+        except Exception as error:      # passed on by `execute`
+            self.failure = error
+            return 1
+
+    def close(self):
+        self.db.close()
+        self.database.sessions -= 1
+
+    def round_trips(self):
+        return self.net.round_trips
+
+    def zone(self):
+        sign, rest = self.nls["TIME_ZONE"][0], self.nls["TIME_ZONE"].lstrip("+-")
+        hours, _, minutes = rest.partition(":")
+        if not hours.isdigit():
+            return datetime.timezone.utc
+        offset = datetime.timedelta(hours=int(hours), minutes=int(minutes or 0))
+        return datetime.timezone(-offset if sign == "-" else offset)
+
+    # What rows are checked with
+
+    def next_value(self, name):
+        self.current[name.upper()] = value = self.catalog.next_value(name)
+        return value
+
+    def current_value(self, name):
+        if name not in self.current:
+            raise OraError(8002, name)
+        return self.current[name]
+
+    @staticmethod
+    def store_text(text, size, chars, fixed, column):
+        if not text:
+            return None
+        length = len(text) if chars else len(text.encode())
+        if length > size:
+            raise OraError(12899, column, length, size)
+        return text + " " * (size - length) if fixed else text
+
+    @staticmethod
+    def store_raw(data, size, column):
+        if data and len(data) > size:
+            raise OraError(12899, column, len(data), size)
+        return data or None
+
+    @staticmethod
+    def store_number(image, precision, scale):
+        if image is None:
+            return None
+        value = values.decimal(image)
+        if scale != -127:
+            value = FUNCTIONS["ROUND"].call(value, scale)
+            if value and value.adjusted() >= precision - scale:
+                raise OraError(1438)
+        return values.number(value)
+
+    @staticmethod
+    def store_timestamp(image, scale):
+        if image is None:
+            return None
+        step = 10 ** (9 - scale)
+        fraction = int.from_bytes(image[7:11], "big") // step * step
+        return image[:7] + fraction.to_bytes(4, "big") + image[11:]
+
+    def dictionary_view(self, name, _arguments):
+        """Makes a view of the dictionary readable; its columns, or None."""
+        if name not in dictionary.VIEWS:
+            return None
+        types, rows = dictionary.VIEWS[name]
+        table = f'temp."~{name}"'
+        self.db.execute(f"CREATE TEMP TABLE IF NOT EXISTS \"~{name}\"({', '.join(map(quoted, types))})")
+        if name != "DUAL" or not self.db.execute(f"SELECT 1 FROM {table}").fetchone():
+            self.db.execute(f"DELETE FROM {table}")
+            self.db.executemany(f"INSERT INTO {table} VALUES ({', '.join('?' * len(types))})",
+                                [dictionary.images(types, row) for row in rows(self)])
+        return types
+
+    # Statements
+
+    def execute(self, sql, parameters=(), many=False):
+        """Runs SQL of the data store; its errors become ours."""
+        self.failure = None
+        before = self.db.total_changes
+        try:
+            return self.db.executemany(sql, parameters) if many else self.db.execute(sql, parameters)
+        except sqlite3.Error as error:
+            failure, self.failure = self.failure, None
+            failure = failure or self.translate(error)
+            if isinstance(failure, OraError):
+                failure.done = self.db.total_changes - before if many else 0
+            raise failure from None
+
+    def translate(self, error):
+        """The OraError for an error of SQLite."""
+        kind, _, detail = str(error).partition(" constraint failed: ")
+        if kind == "NOT NULL":
+            table, column = detail.split(".")
+            return OraError(1400, f'"{self.user}"."{table}"."{column}"')
+        if kind == "UNIQUE":
+            table = detail.split(".")[0]
+            columns = [part.split(".", 1)[-1] for part in detail.split(", ")]
+            names = [index.name for index in self.catalog.indexes.values()
+                     if index.table == table and index.columns == columns]
+            return OraError(1, f"{self.user}.{names[0] if names else detail}")
+        if kind == "CHECK":
+            return OraError(2290, f"{self.user}.{detail}")
+        if str(error).startswith("FOREIGN KEY"):
+            return OraError(2291, self.user)
+        if "locked" in str(error):
+            return OraError(54)
+        return OraError(600, str(error))
+
+    def begin(self, wait=30.0):
+        """Opens a transaction for changes, waiting for others to end theirs."""
+        until = time.monotonic() + wait
+        while not self.db.in_transaction:
+            try:
+                self.db.execute("BEGIN IMMEDIATE")
+            except sqlite3.OperationalError:
+                if time.monotonic() > until:
+                    raise OraError(60 if wait else 54) from None
+                self.net.sleep(0.005)
+
+    def commit(self):
+        self.settle()
+        if self.db.in_transaction:
+            self.db.execute("COMMIT")
+
+    def rollback(self, savepoint=""):
+        self.settle()
+        self.lobs.loaded.clear()
+        if savepoint and self.db.in_transaction:
+            try:
+                self.db.execute(f"ROLLBACK TO {quoted(savepoint)}")
+            except sqlite3.OperationalError:
+                raise OraError(1086, savepoint) from None
+        elif savepoint:
+            raise OraError(1086, savepoint)
+        elif self.db.in_transaction:
+            self.db.execute("ROLLBACK")
+
+    def settle(self):
+        """Before the next statement: reads open results to their end and keeps changed LOBs."""
+        for result in self.open_rows:
+            result.rows = iter(list(result.rows))
+        self.open_rows.clear()
+        self.lobs.flush()
+
+    def run(self, text, binds=(), rows=(), batch_errors=False):
+        """Runs a statement once for each row of bind values."""
+        self.settle()
+        word = next((token.text for token in tokens(text) if token.text != "("), "")
+        if word in ("BEGIN", "DECLARE", "CALL"):
+            return self.run_block(text, binds, rows[0] if rows else [None] * len(binds))
+        if word in ("SELECT", "WITH", "INSERT", "UPDATE", "DELETE", "MERGE"):
+            types, sources = self.placeholders(text, binds)
+            statement = Queries(text, types, self).statement()
+            if len(sources) > len(binds):
+                raise OraError(1008)
+            rows = [self.bind_values(types, [row[source] for source in sources]) for row in rows or [()]]
+            if statement.kind == "select":
+                return self.select(statement, [rows[0][key] for key in statement.parameters])
+            return self.change(statement, types, rows, batch_errors)
+        return Result(self.control(word, text))
+
+    def control(self, word, text):
+        """Definitions and control of transactions; gives the command code."""
+        if word in WORDS:
+            names = [token.text for token in tokens(text) if token.kind in ("word", "name")]
+            if word == "COMMIT":
+                self.commit()
+            elif word == "ROLLBACK":
+                self.rollback(names[-1] if "TO" in names else "")
+            elif word == "SAVEPOINT":
+                self.begin()
+                self.db.execute(f"SAVEPOINT {quoted(names[-1])}")
+            return WORDS[word]
+        if word not in ("CREATE", "ALTER", "DROP", "TRUNCATE", "COMMENT", "GRANT", "REVOKE", "ANALYZE", "EXPLAIN"):
+            raise OraError(900)
+        definition = Definitions(text, [], self)
+        if word == "ALTER" and definition.peek("ALTER", "SESSION"):
+            return definition.run()
+        self.commit()
+        try:
+            return definition.run()
+        except sqlite3.Error as error:
+            failure, self.failure = self.failure, None
+            raise failure or self.translate(error) from None
+
+    @staticmethod
+    def placeholders(text, binds):
+        """For each placeholder its type and the bind that fills it: a repeated one has none of its own."""
+        names = [token.text for token in tokens(text) if token.kind == "bind"]
+        types, sources = [], []
+        for place, name in enumerate(names):
+            bind = binds[place] if place < len(binds) else None
+            if bind and bind.type:
+                types.append(Type(KINDS.get(bind.type, "raw"), min(bind.size, 4000), national=bind.form == 2))
+                sources.append(place)
+            else:
+                first = names.index(name)
+                types.append(types[first] if first < place else TEXT)
+                sources.append(first)
+        return types, sources
+
+    def bind_values(self, types, row):
+        """Wire values as the data store takes them."""
+        return [value if value is None else self.load(type, value) for type, value in zip(types, row)]
+
+    @staticmethod
+    def load(type, value):
+        if type.kind in ("text", "long"):
+            return value.decode("utf-16-be" if type.national else "utf-8")
+        if type.kind == "bool":
+            return int(value != b"\0")
+        return value
+
+    def select(self, statement, parameters):
+        if statement.lock:
+            self.begin(0 if statement.lock == "nowait" else 30)
+        cursor = self.execute(statement.sql, parameters)
+        columns = [type.column(name, nullable) for name, type, nullable in statement.columns]
+        result = Result(3, columns=columns, types=[type for _, type, _ in statement.columns])
+        result.rows = self.fetch(cursor)
+        self.open_rows.append(result)
+        return result
+
+    def fetch(self, cursor):
+        """Rows of a cursor; an error on the way becomes ours."""
+        while True:
+            try:
+                row = cursor.fetchone()
+            except sqlite3.Error as error:
+                failure, self.failure = self.failure, None
+                raise failure or self.translate(error) from None
+            if row is None:
+                return
+            yield row
+
+    def change(self, statement, types, rows, batch_errors):
+        self.begin()
+        result = Result(COMMANDS[statement.kind])
+        rows = [[row[key] for key in statement.parameters] for row in rows]
+        if statement.steps:
+            result.count = sum(self.execute(step, row).rowcount for row in rows for step in statement.steps)
+        elif statement.columns or batch_errors or len(rows) == 1:
+            self.change_each(statement, types, rows, batch_errors, result)
+        else:
+            try:
+                result.count = self.execute(statement.sql, rows, many=True).rowcount
+            except OraError as error:
+                error.command = result.command
+                raise
+        return result
+
+    def change_each(self, statement, types, rows, batch_errors, result):
+        """Row by row: for RETURNING, for errors by row, for the ROWID of the last one."""
+        sql = statement.sql
+        if statement.kind != "insert":
+            sql += ", rowid" if statement.columns else " RETURNING rowid"
+        into = {key: place for place, key in enumerate(statement.into)}
+        result.directions = bytes(0x10 if key in into else 0x20 for key in range(len(types))) if into else b""
+        number = self.catalog.objects[statement.table].number
+        for place, row in enumerate(rows):
+            try:
+                cursor = self.execute(sql, row)
+                found = cursor.fetchall()
+            except (OraError, sqlite3.Error) as error:
+                if not isinstance(error, OraError):
+                    error = self.translate(error)
+                if not batch_errors:
+                    error.done, error.command = result.count, result.command
+                    raise error from None
+                result.batch.append((place, error.code, error.text))
+                continue
+            if statement.kind == "insert":
+                result.count += len(found) if statement.columns else cursor.rowcount
+                result.rowid = values.rowid(number, cursor.lastrowid or 0)
+            else:
+                result.count += len(found)
+                if found:
+                    result.rowid = values.rowid(number, found[-1][-1])
+            if into:
+                out_types = [type for _, type, _ in statement.columns]
+                result.outs.append([
+                    [self.store_out(out_types[into[key]], types[key], each[into[key]]) for each in found]
+                    if key in into else None for key in range(len(types))])
+
+    def store_out(self, source, target, value):
+        """A value for an output bind, in the bind's type on the wire."""
+        if value is None or source.kind == target.kind:
+            return encode(target, value)
+        sql = Queries("", [], self).convert(Expression("?", source), target).sql
+        return encode(target, self.execute(f"SELECT {sql}", [
+            value.decode() if source.kind == "text" else value]).fetchone()[0])
 
     def describe(self, text):
-        return self.run(text, [], [[None] * len(re.findall(r":\w+", text))]).columns
-
-
-def image(value):
-    if isinstance(value, str):
-        return value.encode()
-    if isinstance(value, (int, float)):
-        return values.number(repr(value))
-    return value
+        """The columns that a query would give."""
+        self.settle()
+        word = next((token.text for token in tokens(text) if token.text != "("), "")
+        if word not in ("SELECT", "WITH"):
+            return []
+        statement = Queries(text, [], self).statement()
+        return [type.column(name, nullable) for name, type, nullable in statement.columns]

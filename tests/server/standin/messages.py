@@ -51,6 +51,7 @@ class Execute:
     cursor: int
     text: str = ""
     count: int = 0
+    prefetch: int = 0       # rows wanted with an execute that does not ask for any
     defines: list = dataclasses.field(default_factory=list)
     binds: list = dataclasses.field(default_factory=list)
 
@@ -75,7 +76,7 @@ def read_execute(r: Reader, level):
     settings = r.u4()
     r.pointer(), r.pointer()
     r.u4()
-    prefetch, _longest = r.u4(), r.u4()
+    call.prefetch, _longest = r.u4(), r.u4()
     r.pointer()
     binds = r.u4()
     for _ in range(5):
@@ -92,7 +93,26 @@ def read_execute(r: Reader, level):
         r.raw(7)
     call.text = r.clr().decode() if text else ""
     settings = [r.u4() for _ in range(settings)]
-    call.count = settings[1] or prefetch
+    call.count = settings[1]
+    call.defines = [read_parameter(r, level) for _ in range(defines)]
+    call.binds = [read_parameter(r, level) for _ in range(binds)]
+    return call
+
+
+def read_execute_71(r: Reader, level):
+    """Function 71, up to the first bind row."""
+    call = Execute(r.u4(), r.u4())
+    r.pointer()
+    text = r.u4()
+    r.pointer(), r.u4(), r.pointer()
+    settings = r.u4()
+    r.pointer(), r.u4(), r.pointer()
+    r.pointer()
+    defines = r.u4()
+    r.pointer()
+    binds = r.u4()
+    call.text = r.clr().decode() if text else ""
+    call.count = [r.u4() for _ in range(settings)][1]
     call.defines = [read_parameter(r, level) for _ in range(defines)]
     call.binds = [read_parameter(r, level) for _ in range(binds)]
     return call
@@ -135,8 +155,8 @@ RETURN_PARAMETERS = b"\x08" + integer(2) + integer(0) * 2 + b"\0\0\0"
 def write_error(w: Writer, code=0, text="", rows=0, cursor=0, offset=0, command=0, warnings=0, rowid=None, batch=()):
     """The error block that ends most replies. `batch` holds (row, code, text)."""
     w.u1(4).u(rows, code, 0, 0, cursor, offset).u1(command, 0).u(0, 0).u1(0, warnings)
-    obj, file, block, row = rowid or (0, 0, 0, 0)
-    w.u(obj, file).u1(0).u(block, row)
+    part = [int.from_bytes((rowid or bytes(12))[start:end], "big") for start, end in ((0, 4), (4, 6), (6, 10), (10, 12))]
+    w.u(part[0], part[1]).u1(0).u(part[2], part[3])
     w.u(0).u1(0, 0).u(0, 0)
     w.lf(b"")
     for place in 1, 0:      # codes, then row numbers

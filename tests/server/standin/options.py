@@ -13,6 +13,7 @@ class Options:
     service: str = "orcl"
     level: int = 18
     verifier: int = 0
+    utf8_clobs: bool = False
 
 
 HELP = {
@@ -23,6 +24,7 @@ HELP = {
     "service": "service name or SID that the listener knows",
     "level": "TTC level to play: 11, 12 (releases 11.1 and 11.2), 18 (19), 25 (23)",
     "verifier": "password verifier: 18453, 6949, 2361; 0 takes the one usual for the level",
+    "utf8_clobs": "send the characters of CLOBs as UTF-8; databases of today send UTF-16",
 }
 
 

@@ -1,6 +1,8 @@
 """One connection: from the CONNECT packet to the logoff."""
 
 import re
+import sys
+import traceback
 
 from . import packets
 from .errors import OraError
@@ -37,9 +39,10 @@ def release(level):
 
 
 class Session:
-    def __init__(self, sock, options, faults):
+    def __init__(self, sock, options, faults, database):
         self.options = options
         self.level = options.level
+        self.database = database
         self.net = Packets(sock, faults)
         self.reader = Reader(self.net.receive_data)
         self.logon = None
@@ -55,7 +58,7 @@ class Session:
                     self.serve_call()
         except (ClientGone, ConnectionError, ProtocolError) as error:
             if isinstance(error, ProtocolError):
-                print("protocol error:", error, flush=True)
+                print("protocol error:", error, file=sys.stderr, flush=True)
         finally:
             if self.statements:
                 self.statements.close()
@@ -158,6 +161,12 @@ class Session:
         except Interrupted:
             self.answer_break()
             return
+        except (ClientGone, ProtocolError, ConnectionError):
+            raise
+        except Exception as error:      # a fault of the stand-in: say so and go on
+            traceback.print_exc()
+            reply = Writer()
+            self.write_failure(reply, OraError(600, repr(error)))
         if not r.empty():
             raise ProtocolError(f"{len(r.data) - r.at} bytes left after function {function}")
         if reply:
@@ -173,7 +182,7 @@ class Session:
         self.net.send_data(reply)
 
     def write_failure(self, reply, error):
-        write_error(reply, error.code, error.text, offset=error.offset)
+        write_error(reply, error.code, error.text, error.done, error.cursor, error.offset, error.command)
 
     def piggyback(self, function):
         r = self.reader
@@ -229,7 +238,7 @@ class Session:
         for name, value in pairs.items():
             reply.lf(name).lf(value).u(0)
         write_error(reply)
-        self.statements = Statements(self)
+        self.statements = Statements(self, self.database, release(self.level)[1])
 
     def version(self, reply):
         r = self.reader
@@ -244,4 +253,6 @@ class Session:
 
     CALLS = {0x76: begin_logon, 0x73: finish_logon, 59: version, 9: log_off,
              94: statement_call("execute"), 4: statement_call("reexecute"), 5: statement_call("fetch"),
-             98: statement_call("describe"), 14: statement_call("commit"), 15: statement_call("rollback")}
+             98: statement_call("describe"), 14: statement_call("commit"), 15: statement_call("rollback"),
+             71: statement_call("execute_separately"), 2: statement_call("open_cursor"),
+             8: statement_call("close_cursor"), 96: statement_call("lob"), 119: statement_call("describe_object")}

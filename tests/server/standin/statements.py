@@ -2,10 +2,14 @@
 
 import itertools
 
-from . import messages
+from . import describe, messages
 from .engine import Engine
 from .errors import OraError
-from .messages import FETCH, LOBS, LONG, LONG_RAW, NOT_PLSQL, write_error
+from .lexer import tokens
+from .lobcalls import LobCalls
+from .marshal import Writer, clr
+from .messages import COMMIT, CURSOR, EXECUTE, FETCH, LOBS, LONG, LONG_RAW, NOT_PLSQL, PARSE, write_error
+from .rows import COMBINED, REDEFINED, SEPARATE, RowWriter, write_cursor_description
 
 NO_DATA = "ORA-01403: no data found\n"
 
@@ -13,30 +17,27 @@ NO_DATA = "ORA-01403: no data found\n"
 class Cursor:
     """A statement that the client can execute and fetch again by number."""
 
-    def __init__(self, number, text):
+    def __init__(self, number, text=""):
         self.number, self.text = number, text
-        self.binds, self.defines, self.columns = [], [], []
-        self.rows = iter(())
+        self.binds, self.defines = [], []
+        self.result = None
+        self.writer = None
         self.sent = 0
-        self.command = 0
         self.combined = True    # last ran with function 94
 
 
-class Statements:
-    def __init__(self, session):
+class Statements(LobCalls):
+    def __init__(self, session, database, banner):
         self.level = session.level
-        self.engine = Engine(session.user)
+        self.engine = Engine(database, session.net, session.user, session.level, banner, not session.options.utf8_clobs)
         self.cursors = {}
         self.numbers = itertools.count(1)
 
     def close(self):
-        pass
+        self.engine.close()
 
     def forget(self, number):
         self.cursors.pop(number, None)
-
-    def free_lobs(self, locators):
-        pass
 
     def cursor(self, number):
         if number not in self.cursors:
@@ -45,34 +46,61 @@ class Statements:
 
     # Calls
 
+    def open_cursor(self, r, reply):
+        r.pointer(), r.u4()
+        number = next(self.numbers)
+        self.cursors[number] = Cursor(number)
+        self.cursors[number].combined = False
+        reply.u1(8).u(number).u1(9)
+
+    def close_cursor(self, r, reply):
+        self.forget(r.u4())
+        reply.u1(9)
+
     def execute(self, r, reply):
+        """Function 94: parse, bind, execute and fetch in one call."""
         call = messages.read_execute(r, self.level)
-        if call.text:
-            number = call.cursor or next(self.numbers)
-            cursor = self.cursors[number] = Cursor(number, call.text)
+        self.run_call(r, reply, call, COMBINED)
+
+    def execute_separately(self, r, reply):
+        """Function 71: the same in another form, for cursors that came as values and for new defines."""
+        call = messages.read_execute_71(r, self.level)
+        known = self.cursors.get(call.cursor)
+        self.run_call(r, reply, call, REDEFINED if known and known.combined else SEPARATE)
+
+    def run_call(self, r, reply, call, mode):
+        if call.options & PARSE:
+            cursor = Cursor(call.cursor or next(self.numbers), call.text)
+            cursor.combined = mode != SEPARATE
+            self.cursors[cursor.number] = cursor
         else:
             cursor = self.cursor(call.cursor)
-        if call.binds:
-            cursor.binds = call.binds
-        cursor.defines = call.defines
-        if call.options & messages.EXECUTE:
-            is_query = call.text.lstrip(" \t\r\n(")[:6].upper() in ("SELECT", "WITH")
-            one = not call.options & NOT_PLSQL or is_query
-            rows = self.read_rows(r, call.binds, 1 if one else call.count)
-            self.run(cursor, rows, reply, call.options & FETCH and call.count)
-        else:
-            self.write_rows(cursor, call.count, reply)
+        cursor.binds = call.binds or cursor.binds
+        cursor.defines = call.defines or cursor.defines
+        if not call.options & EXECUTE:
+            cursor.writer = None
+            self.write_rows(cursor, call.count, reply, mode)
+            return
+        plsql = not call.options & NOT_PLSQL
+        word = next((token.text for token in tokens(cursor.text) if token.text != "("), "")
+        query = word in ("SELECT", "WITH")
+        rows = self.read_rows(r, call.binds, 1 if plsql or query else call.count)
+        fetch = (call.count if call.options & FETCH else call.prefetch) if query else 0
+        self.run(cursor, rows, reply, fetch, call.options, mode)
 
     def reexecute(self, r, reply):
+        """Function 4: again with new values, nothing else changed."""
         cursor = self.cursor(r.u4())
-        count, _, _commit = r.u4(), r.u4(), r.u4()
-        self.run(cursor, self.read_rows(r, cursor.binds, count), reply, 0)
+        count, _, commit = r.u4(), r.u4(), r.u4()
+        rows = self.read_rows(r, cursor.binds, count)
+        self.run(cursor, rows, reply, 0, EXECUTE | COMMIT * bool(commit), COMBINED)
 
     def fetch(self, r, reply):
         cursor = self.cursor(r.u4())
-        self.write_rows(cursor, r.u4(), reply)
+        self.write_rows(cursor, r.u4(), reply, COMBINED if cursor.combined else SEPARATE)
 
     def describe(self, r, reply):
+        """Function 98: the columns of a text or of an open cursor."""
         r.skip(b"\x07")
         number = r.u4()
         r.pointer()
@@ -82,32 +110,42 @@ class Statements:
         cursor = self.cursors.get(number)
         if not text and not cursor:
             raise OraError(1001)
-        columns = self.engine.describe(text) if text else cursor.columns
+        if text and not (cursor and cursor.result and cursor.text == text):
+            columns = self.engine.describe(text)
+        else:
+            columns = cursor.result.columns if cursor.result else self.engine.describe(cursor.text)
         reply.u1(8)
         messages.write_columns(reply, columns, self.level, bool(cursor and cursor.combined))
         reply.u1(9)
 
+    def describe_object(self, r, reply):
+        describe.describe(self.engine, r, reply, self.level)
+
     def commit(self, r, reply):
+        self.engine.commit()
         reply.u1(9)
 
-    rollback = commit
+    def rollback(self, r, reply):
+        self.engine.rollback()
+        reply.u1(9)
 
     # Bind values in
 
     def read_rows(self, r, binds, count):
-        """`count` bind rows as tuples of wire values."""
+        """`count` bind rows as lists of wire values."""
         if not any(bind.type for bind in binds):
-            return []
+            return [[None] * len(binds)] * count if binds else []
         return [self.read_row(r, binds) for _ in range(count)]
 
     def read_row(self, r, binds):
         r.skip(b"\x07")
         row, late = [], []
+        longest = 32767 if self.level >= 15 else 4000
         for place, bind in enumerate(binds):
             if bind.array:
                 row.append([self.read_value(r, bind) for _ in range(r.u4())])
-            elif bind.type in (LONG, LONG_RAW) and bind.size > 32767:
-                late.append(place)
+            elif bind.type in (LONG, LONG_RAW) and bind.size > longest:
+                late.append(place)      # long values come after all others
                 row.append(None)
             else:
                 row.append(self.read_value(r, bind))
@@ -115,47 +153,105 @@ class Statements:
             row[place] = self.read_value(r, binds[place])
         return row
 
-    @staticmethod
-    def read_value(r, bind):
+    def read_value(self, r, bind):
         if not bind.type:
             return None
         if bind.type in LOBS and not r.u4():
+            r.skip(b"\0")
             return None
-        return r.clr() or None
+        value = r.clr() or None
+        if bind.type == CURSOR:
+            number = int.from_bytes(value[1:] if value else b"", "big")
+            return self.cursors[number].result if number in self.cursors else None
+        return value
 
     # Results out
 
-    def run(self, cursor, rows, reply, fetch):
-        result = self.engine.run(cursor.text, cursor.binds, rows)
-        cursor.command, cursor.columns, cursor.rows, cursor.sent = result.command, result.columns, result.rows, 0
+    def run(self, cursor, rows, reply, fetch, options, mode):
+        """Executes a cursor's statement and writes the whole reply."""
+        try:
+            result = self.engine.run(cursor.text, cursor.binds, rows, options & messages.BATCH_ERRORS)
+        except OraError as error:
+            error.cursor = cursor.number
+            raise
+        cursor.result, cursor.writer, cursor.sent = result, None, 0
+        if result.results:
+            self.write_results(result.results, reply)
         if result.columns:
-            reply.u1(16, 23).extend(bytes(23))
-            messages.write_description(reply, result.columns, self.level)
+            if options & PARSE:
+                reply.u1(16, 23).extend(bytes(23))
+                messages.write_description(reply, result.columns, self.level, mode == COMBINED)
             if fetch:
-                return self.write_rows(cursor, fetch, reply)
-        elif result.outs:
-            self.write_outs(cursor, result.outs, reply)
-        reply += messages.RETURN_PARAMETERS
-        write_error(reply, rows=result.count, cursor=cursor.number, command=cursor.command)
+                self.write_rows(cursor, fetch, reply, mode)
+                return
+        elif any(direction & 0x10 for direction in result.directions) or result.directions and result.command == 47:
+            self.write_outs(cursor, result, reply)
+        if options & COMMIT:
+            self.engine.commit()
+        if mode == COMBINED:
+            reply += messages.RETURN_PARAMETERS
+        code, text = (24381, "ORA-24381: error(s) in array DML\n") if result.batch else (0, "")
+        write_error(reply, code, text, result.count, cursor.number, command=result.command, rowid=result.rowid,
+                    batch=result.batch)
 
-    def write_rows(self, cursor, count, reply):
+    def write_rows(self, cursor, count, reply, mode):
         """Up to `count` rows and the error block."""
-        rows = list(itertools.islice(cursor.rows, count))
+        if not cursor.result:
+            raise OraError(1002)
+        if not cursor.writer or cursor.writer.mode != mode:
+            cursor.writer = RowWriter(self, cursor.result, cursor.defines, mode)
+        write = cursor.writer.write
+        rows = [write(row) for row in itertools.islice(cursor.result.rows, count)]
         if rows:
             reply += messages.ROW_HEADER
-        for row in rows:
-            reply.u1(7)
-            for value in row:
-                reply.clr(value)
+            reply += b"".join(rows)
         cursor.sent += len(rows)
         done = len(rows) < count
-        write_error(reply, 1403 if done else 0, NO_DATA, cursor.sent, cursor.number, command=cursor.command)
+        write_error(reply, 1403 if done else 0, NO_DATA, cursor.sent, cursor.number, command=3)
 
-    def write_outs(self, cursor, outs, reply):
-        reply.u1(11, 5).u(len(outs) & 0xFF, len(outs) >> 8, 1, 0).u1(0, 0)
-        reply.u1(*(0x20 if out is None else 0x10 for out in outs))
-        if any(out is not None for out in outs):
+    def write_outs(self, cursor, result, reply):
+        """Values for the binds that take some: a row for each iteration."""
+        count = len(result.directions)
+        reply.u1(11, 5).u(count & 0xFF, count >> 8, 1, 0).u1(0, 0)
+        reply += result.directions
+        if not any(direction & 0x10 for direction in result.directions):
+            return
+        returning = result.command != 47
+        for iteration in result.outs:
             reply.u1(7)
-            for out in outs:
-                if out is not None:
-                    reply.clr(out).u(0)
+            for bind, values in zip(cursor.binds, iteration):
+                if values is None:
+                    continue
+                if returning or bind.array:
+                    reply.u(len(values))
+                for value in values:
+                    reply += self.write_value(bind, value)
+                    reply += b"\x81\x01" if value is None else b"\0"
+
+    def write_value(self, bind, value):
+        """One output value in the form of the bind's type."""
+        if bind.type == CURSOR:
+            return self.write_cursor(value)
+        if bind.type in LOBS:
+            return b"\0" if value is None else bytes(Writer().u(len(value)).clr(value))
+        return clr(value)
+
+    def write_cursor(self, result):
+        """A REF cursor: its columns and the number it can be fetched by."""
+        if not result:
+            return write_cursor_description([], self.level) + b"\0"
+        return write_cursor_description(result.columns, self.level) + bytes(Writer().u(self.register(result)))
+
+    def register(self, result):
+        """The number of a new cursor for a result that came without a call of its own."""
+        number = next(self.numbers)
+        cursor = self.cursors[number] = Cursor(number)
+        cursor.result, cursor.combined = result, False
+        return number
+
+    def write_results(self, results, reply):
+        reply.u1(27).u(len(results))
+        for result in results:
+            reply.u1(1)
+            messages.write_description(reply, result.columns, self.level)
+            reply.u(self.register(result))

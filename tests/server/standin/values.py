@@ -12,6 +12,7 @@ them, and a row is sent as it is stored.
 """
 
 import datetime
+import struct
 from decimal import Decimal
 
 ZERO = b"\x80"
@@ -80,3 +81,94 @@ def moment(image):
     """The datetime of a DATE or TIMESTAMP image; nanoseconds below 1000 are lost."""
     return datetime.datetime((image[0] - 100) * 100 + image[1] - 100, image[2], image[3], image[4] - 1,
                              image[5] - 1, image[6] - 1, int.from_bytes(image[7:11], "big") // 1000)
+
+
+def timestamp_tz(moment):
+    """The TIMESTAMP WITH TIME ZONE image: the instant in UTC and the offset."""
+    offset = int((moment.utcoffset() or datetime.timedelta()).total_seconds()) // 60
+    moment = moment.replace(tzinfo=None) - datetime.timedelta(minutes=offset)
+    hours, minutes = divmod(abs(offset), 60)
+    sign = -1 if offset < 0 else 1
+    return timestamp(moment) + bytes([20 + sign * hours, 60 + sign * minutes])
+
+
+def moment_tz(image):
+    offset = datetime.timedelta(hours=image[11] - 20, minutes=image[12] - 60)
+    return (moment(image) + offset).replace(tzinfo=datetime.timezone(offset))
+
+
+# INTERVAL DAY TO SECOND: days + 80000000 (4), hours + 60, minutes + 60, seconds + 60, nanoseconds + 80000000 (4)
+# INTERVAL YEAR TO MONTH: years + 80000000 (4), months + 60; numbers in hexadecimal: 80000000, 3C
+
+def interval_ds(delta):
+    sign = -1 if delta < datetime.timedelta() else 1
+    delta *= sign
+    hours, seconds = divmod(delta.seconds, 3600)
+    return ((1 << 31) + sign * delta.days).to_bytes(4, "big") + bytes(
+        60 + sign * part for part in (hours, *divmod(seconds, 60))) + (
+        (1 << 31) + sign * delta.microseconds * 1000).to_bytes(4, "big")
+
+
+def delta(image):
+    """The timedelta of an INTERVAL DAY TO SECOND image."""
+    return datetime.timedelta(days=int.from_bytes(image[:4], "big") - (1 << 31), hours=image[4] - 60,
+                              minutes=image[5] - 60, seconds=image[6] - 60,
+                              microseconds=(int.from_bytes(image[7:11], "big") - (1 << 31)) / 1000)
+
+
+def interval_ym(months):
+    sign = -1 if months < 0 else 1
+    years, months = divmod(abs(months), 12)
+    return ((1 << 31) + sign * years).to_bytes(4, "big") + bytes([60 + sign * months])
+
+
+def months(image):
+    return (int.from_bytes(image[:4], "big") - (1 << 31)) * 12 + image[4] - 60
+
+
+def _flip(data):
+    """Binary floats sort like bytes: positive with the sign bit set, negative inverted."""
+    return bytes([data[0] | 0x80]) + data[1:] if not data[0] & 0x80 else bytes(byte ^ 0xFF for byte in data)
+
+
+def _unflip(image):
+    return bytes([image[0] & 0x7F]) + image[1:] if image[0] & 0x80 else bytes(byte ^ 0xFF for byte in image)
+
+
+def binary(value, size):
+    """BINARY_FLOAT (size 4) or BINARY_DOUBLE (8)."""
+    return _flip(struct.pack(">f" if size == 4 else ">d", value))
+
+
+def real(image):
+    return struct.unpack(">f" if len(image) == 4 else ">d", _unflip(image))[0]
+
+
+# A ROWID is kept as object (4), file (2), block (4), row (2) and shown as 18 digits of base 64.
+
+DIGITS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/"
+
+
+def rowid(table, row):
+    """The ROWID image of a row by its number in the data store."""
+    return table.to_bytes(4, "big") + b"\0\x04" + (row >> 12).to_bytes(4, "big") + (row & 0xFFF).to_bytes(2, "big")
+
+
+def rowid_text(image):
+    text = ""
+    for start, end, digits in (0, 4, 6), (4, 6, 3), (6, 10, 6), (10, 12, 3):
+        part = int.from_bytes(image[start:end], "big")
+        text += "".join(DIGITS[part >> 6 * place & 63] for place in reversed(range(digits)))
+    return text
+
+
+def rowid_image(text):
+    if len(text) != 18 or any(digit not in DIGITS for digit in text):
+        raise ValueError("rowid")
+    image = b""
+    for start, end, size in (0, 6, 4), (6, 9, 2), (9, 15, 4), (15, 18, 2):
+        part = 0
+        for digit in text[start:end]:
+            part = part << 6 | DIGITS.index(digit)
+        image += part.to_bytes(size, "big")
+    return image
