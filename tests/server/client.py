@@ -5,6 +5,7 @@ import os
 import socket
 import struct
 
+from standin import services
 from standin.crypto import aes_decrypt, aes_encrypt, pad, pbkdf2, unpad
 from standin.marshal import Reader, Writer
 
@@ -17,7 +18,7 @@ class ServerError(Exception):
 
 class Client:
     def __init__(self, port, level=18, service="orcl", user="scott", password="tiger", sdu=8192):
-        self.level, self.markers = level, 0
+        self.level, self.markers, self.sealer = level, 0, None
         self.sock = socket.create_connection(("127.0.0.1", port))
         self.reader = Reader(self.receive_data)
         self.cursor = self.command = self.count = 0
@@ -55,16 +56,19 @@ class Client:
                 self.send(12, b"\x01\x00\x02")
                 while body[2] != 2:
                     kind, body = self.receive()
+                if self.sealer:
+                    self.sealer.reset()
                 continue
             assert kind == 6, kind
             if len(body) > 2:
-                return body[2:]
+                return self.sealer.open(body[2:]) if self.sealer else body[2:]
 
     def call(self, *parts):
         assert self.reader.empty(), "bytes left of the reply before"
         data = b"".join(map(bytes, parts))
         for start in range(0, len(data), 8000):
-            self.send(6, b"\0\0" + data[start:start + 8000])
+            piece = data[start:start + 8000]
+            self.send(6, b"\0\0" + (self.sealer.seal(piece) if self.sealer else piece))
 
     # Up to the logon
 
@@ -72,13 +76,34 @@ class Client:
         text = (f"(DESCRIPTION=(ADDRESS=(PROTOCOL=TCP)(HOST=127.0.0.1)(PORT=1521))(CONNECT_DATA=(SERVICE_NAME={service})"
                 "(CID=(PROGRAM=test)(HOST=test)(USER=test))))").encode()
         while True:
-            head = struct.pack(">12HIBB24x", 314, 300, 0, sdu, 32767, 0x4F98, 0, 1, len(text), 58, 0, 0, 0, 4, 4)[:50]
+            head = struct.pack(">12HIBB24x", 314, 300, 0, sdu, 32767, 0x4F98, 0, 1, len(text), 58, 0, 0, 0, 1, 1)[:50]
             self.send(1, head + text)
             self.kind, self.answer = self.receive()
             if self.kind != 11:
                 break
         if self.kind != 2:
             raise ConnectionError(f"packet {self.kind}: {self.answer}")
+        if self.answer[14] & 1 and not self.answer[14] & 4:
+            self.negotiate_services()
+
+    def negotiate_services(self):
+        """Offers all algorithms and takes what the server chooses."""
+        version = b"\x0a\x20\0\0"
+        offers = services.write_services(version, [
+            (4, [(1, bytes(8)), (1, services.MAGIC + b"\0\3\0\0\0\4\0\4\0\1\0\2\0\3")], 0),
+            (1, [(3, b"\xe0\xe1"), (6, b"\xfc\xff")], 0),
+            (2, [(1, b"\x00\x11\x10\x0f"), (2, b"\x01")], 0), (3, [(1, b"\x00\x04\x06\x05")], 0)])
+        self.send(6, b"\0\0" + offers)
+        answer = services.read_services(self.receive_data())
+        encryption, integrity = answer[2][1][0], answer[3][1][0]
+        if len(answer[3]) == 8:
+            _, _, generator, prime, public, material = answer[3][2:]
+            secret, modulus = int.from_bytes(os.urandom(len(prime)), "big"), int.from_bytes(prime, "big")
+            mine = pow(int.from_bytes(generator, "big"), secret, modulus).to_bytes(len(prime), "big")
+            shared = pow(int.from_bytes(public, "big"), secret, modulus).to_bytes(len(prime), "big")
+            packet = struct.pack(">4sHIHBHHIHH", services.MAGIC, 25 + len(mine), 0, 1, 0, 3, 1, 0, len(mine), 1) + mine
+            self.send(6, b"\0\0" + packet)
+            self.sealer = services.Sealer(shared, encryption, integrity, material, client=True)
 
     def negotiate(self):
         r, level = self.reader, self.level
@@ -146,6 +171,8 @@ class Client:
             self.key = (hashlib.md5(mixed[:16]).digest() + hashlib.md5(mixed[16:]).digest())[:24]
         pairs["AUTH_PASSWORD"] = aes_encrypt(self.key, pad(nonce + secret)).hex().upper()
         self.auth(0x73, user, pairs)
+        if self.sealer:
+            self.sealer.mix(self.key)
 
     def version(self):
         self.call(self.header(59).u1(1).u(256).u1(1, 1, *([0] if self.level > 24 else [])))

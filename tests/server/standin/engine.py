@@ -48,6 +48,7 @@ class Database:
         self.catalog = Catalog()
         self.numbers = itertools.count(1)
         self.sessions = 0
+        self.redirected = 0     # connections sent elsewhere so far
         self.sunk = 0           # rows that BENCH_SINK took
         db = self.connect()
         db.execute("PRAGMA journal_mode = WAL")

@@ -3,6 +3,8 @@
 import argparse
 import dataclasses
 
+from .faults import KINDS
+
 
 @dataclasses.dataclass
 class Options:
@@ -14,6 +16,19 @@ class Options:
     level: int = 18
     verifier: int = 0
     utf8_clobs: bool = False
+    services: str = "none"
+    encryption: int = 0
+    integrity: int = 0
+    refuse: int = 0
+    redirects: int = 0
+    resends: int = 1
+    plain_errors: bool = False
+    long_breaks: bool = False
+    cut: int = 0
+    delay: float = 0.0
+    fault: str = ""
+    at: int = 0
+    seed: int = 1
 
 
 HELP = {
@@ -25,6 +40,19 @@ HELP = {
     "level": "TTC level to play: 11, 12 (releases 11.1 and 11.2), 18 (19), 25 (23)",
     "verifier": "password verifier: 18453, 6949, 2361; 0 takes the one usual for the level",
     "utf8_clobs": "send the characters of CLOBs as UTF-8; databases of today send UTF-16",
+    "services": "network services: none (the exchange without algorithms), off (no exchange)",
+    "encryption": "AES: 17 (256 bits), 16, 15; 0 is none",
+    "integrity": "SHA-2: 5 (256 bits), 6, 4; 0 is none",
+    "refuse": "refuse connections with this error",
+    "redirects": "redirect this many connections to the same port before one is accepted",
+    "resends": "ask this many times for the CONNECT packet again",
+    "plain_errors": "errors without the markers that real servers send before them",
+    "long_breaks": "answer a break with two markers instead of one",
+    "cut": "largest payload of a DATA packet",
+    "delay": "seconds to wait before each packet",
+    "fault": "what happens to packet number --at: " + ", ".join(KINDS),
+    "at": "the packet, counted from 0 for each connection, that --fault strikes",
+    "seed": "for damage and garbage",
 }
 
 

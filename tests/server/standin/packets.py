@@ -95,12 +95,19 @@ class Packets:
     def send_data(self, payload):
         """Sends a message in as many DATA packets as it needs."""
         self.round_trips += 1
-        room = self.faults.cut or (self.sdu - 10 if not self.sealer else (self.sdu - 128) & ~15)
+        room = self.faults.cut or self.sdu - 10 - 128 * bool(self.sealer)
+        if not self.sealer and self.faults.idle:
+            full = struct.pack(">HHBBHH", room + 10, 0, DATA, 0, 0, 0)
+            pieces = []
+            for start in range(0, len(payload) - room, room):
+                pieces += [full, payload[start:start + room]]
+            rest = payload[len(pieces) // 2 * room:]
+            pieces += [struct.pack(">HHBBHH", len(rest) + 10, 0, DATA, 0, 0, 0), rest]
+            self.sock.sendall(b"".join(pieces))
+            return
         for start in range(0, len(payload), room):
-            piece = payload[start:start + room]
-            if self.sealer:
-                piece = self.sealer.seal(bytes(piece))
-            self.send(DATA, b"\0\0" + piece)
+            piece = bytes(payload[start:start + room])
+            self.send(DATA, b"\0\0" + (self.sealer.seal(piece) if self.sealer else piece))
 
     def send_marker(self, value):
         self.send(MARKER, bytes([1, 0, value]))

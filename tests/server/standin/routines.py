@@ -94,6 +94,17 @@ def raise_application_error(_engine, code, text, *_):
     raise OraError(code, text=f"ORA-{code:05}: {text.get()}\n")
 
 
+@native("STANDIN.FAULT")
+def fault(engine, kind, after):
+    """Misbehave later on this connection, see faults.py."""
+    engine.net.faults.strike(kind.get(), after.integer() + 1)
+
+
+@native("STANDIN.CUT")
+def cut(engine, size):
+    engine.net.faults.cut = size.integer()
+
+
 class Routines:
     """What an engine adds for PL/SQL."""
 

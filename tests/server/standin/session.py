@@ -10,6 +10,7 @@ from .logon import Logon
 from .marshal import ProtocolError, Reader, Writer
 from .messages import write_error
 from .packets import ClientGone, Interrupted, Packets
+from .services import negotiate
 from .statements import Statements
 
 # By TTC level: release, number of the version call, banner
@@ -48,6 +49,7 @@ class Session:
         self.logon = None
         self.statements = None
         self.user = ""
+        self.mixing = False     # the next reply is the last before the sealer's keys change
 
     def run(self):
         """Serves the connection to its end."""
@@ -68,23 +70,40 @@ class Session:
 
     def accept(self):
         """Answers CONNECT; true when the connection stands."""
+        options = self.options
+        body, descriptor = self.read_connect()
+        for _ in range(options.resends):
+            self.net.send(packets.RESEND, b"")
+            body, descriptor = self.read_connect()
+        match = re.search(rb"\((?:SID|SERVICE_NAME)=([^)]*)\)", descriptor, re.IGNORECASE)
+        known = match and match[1].decode().strip().lower() == options.service.lower()
+        if options.refuse or not known:
+            code = options.refuse or 12514
+            text = f"(DESCRIPTION=(TMP=)(VSNNUM=0)(ERR={code})(ERROR_STACK=(ERROR=(CODE={code})(EMFI=4))))".encode()
+            self.net.send(packets.REFUSE, b"\x22\0" + len(text).to_bytes(2, "big") + text)
+            return False
+        if self.database.redirected < options.redirects:
+            self.database.redirected += 1
+            host, port = self.net.sock.getsockname()
+            text = f"(ADDRESS=(PROTOCOL=TCP)(HOST={host})(PORT={port}))".encode() + b"\0" + descriptor
+            self.net.send(packets.REDIRECT, len(text).to_bytes(2, "big") + text)
+            return False
+        self.net.sdu = min(int.from_bytes(body[6:8], "big") or 8192, 8192)
+        services = options.services != "off" and body[24] & 1
+        self.net.send(packets.ACCEPT, bytes.fromhex("013A0000") + self.net.sdu.to_bytes(2, "big")
+                      + bytes.fromhex("7FFF 0001 0000 0020") + (b"\x61\x41" if services else b"\4\4") + bytes(8))
+        if services:
+            version = release(self.level)[0].to_bytes(4, "big")
+            self.net.sealer = negotiate(self.net, options.encryption, options.integrity, version)
+        return True
+
+    def read_connect(self):
+        """The body of a CONNECT packet and the descriptor, which may come in a packet of its own."""
         kind, body = self.net.receive()
         if kind != packets.CONNECT or len(body) < 50:
             raise ClientGone()
         length, offset = int.from_bytes(body[16:18], "big"), int.from_bytes(body[18:20], "big")
-        descriptor = body[offset - 8:offset - 8 + length]
-        if not descriptor:
-            descriptor = self.reader.raw(length)
-        match = re.search(r"\((?:SID|SERVICE_NAME)=([^)]*)\)", descriptor.decode(), re.IGNORECASE)
-        if not match or match[1].strip().lower() != self.options.service.lower():
-            text = b"(DESCRIPTION=(TMP=)(VSNNUM=0)(ERR=12514)(ERROR_STACK=(ERROR=(CODE=12514)(EMFI=4))))"
-            self.net.send(packets.REFUSE, b"\x22\0" + len(text).to_bytes(2, "big") + text)
-            return False
-        sdu = min(int.from_bytes(body[6:8], "big") or 8192, 8192)
-        self.net.sdu = sdu
-        self.net.send(packets.ACCEPT, bytes.fromhex("013A0000") + sdu.to_bytes(2, "big")
-                      + bytes.fromhex("7FFF 0001 0000 0020 04 04") + bytes(8))
-        return True
+        return body, body[offset - 8:offset - 8 + length] or self.reader.raw(length)
 
     def negotiate(self):
         """Protocol version, character sets, capabilities, data types."""
@@ -156,8 +175,8 @@ class Session:
                 raise ProtocolError(f"function {function}")
             handler(self, reply)
         except OraError as error:
-            reply = Writer()
-            self.write_failure(reply, error)
+            self.fail(error)
+            return
         except Interrupted:
             self.answer_break()
             return
@@ -165,24 +184,45 @@ class Session:
             raise
         except Exception as error:      # a fault of the stand-in: say so and go on
             traceback.print_exc()
-            reply = Writer()
-            self.write_failure(reply, OraError(600, repr(error)))
+            self.fail(OraError(600, repr(error)))
+            return
+        self.check_end()
+        self.net.send_data(reply)
+        if self.mixing:
+            self.net.sealer.mix(self.logon.combined_key)
+            self.mixing = False
+
+    def check_end(self):
+        """A client waits for the reply before it sends more."""
+        r = self.reader
         if not r.empty():
-            raise ProtocolError(f"{len(r.data) - r.at} bytes left after function {function}")
-        if reply:
-            self.net.send_data(reply)
+            raise ProtocolError(f"{len(r.data) - r.at} bytes left after a call")
+
+    def fail(self, error):
+        """Answers a call with an error; real servers reset the line first."""
+        self.check_end()
+        if not self.options.plain_errors:
+            self.net.send_marker(packets.BREAK)
+            self.net.send_marker(packets.RESET)
+            self.net.await_reset()
+        self.send_error(error)
+
+    def send_error(self, error):
+        reply = Writer()
+        write_error(reply, error.code, error.text, error.done, error.cursor, error.offset, error.command)
+        self.net.send_data(reply)
 
     def answer_break(self):
         """Ends a call with ORA-01013 after the exchange of reset markers."""
         self.reader.drop()
-        self.net.send_marker(packets.RESET)
-        self.net.await_reset()
-        reply = Writer()
-        self.write_failure(reply, OraError(1013))
-        self.net.send_data(reply)
-
-    def write_failure(self, reply, error):
-        write_error(reply, error.code, error.text, error.done, error.cursor, error.offset, error.command)
+        if self.options.long_breaks:
+            self.net.send_marker(packets.BREAK)
+            self.net.await_reset()
+            self.net.send_marker(packets.RESET)
+        else:
+            self.net.send_marker(packets.RESET)
+            self.net.await_reset()
+        self.send_error(OraError(1013))
 
     def piggyback(self, function):
         r = self.reader
@@ -238,6 +278,7 @@ class Session:
         for name, value in pairs.items():
             reply.lf(name).lf(value).u(0)
         write_error(reply)
+        self.mixing = self.net.sealer is not None
         self.statements = Statements(self, self.database, release(self.level)[1])
 
     def version(self, reply):
