@@ -123,6 +123,29 @@ class Reader:
     def lf(self):
         return self.clr() if self.u4() else b""
 
+    def skip_rows(self, rows, width):
+        """Steps over bind rows of `width` plain values, as fast as it goes."""
+        data, at = self.data, self.at
+        end = len(data)
+        for _ in range(rows):
+            at += 1
+            for _ in range(width):
+                while at >= end:
+                    at -= end
+                    data = self.more()
+                    end = len(data)
+                if (length := data[at]) < 253:
+                    at += length + 1
+                    continue
+                self.data, self.at = data, at       # a long value
+                self.clr()
+                data, at, end = self.data, self.at, len(self.data)
+        while at > end:
+            at -= end
+            data = self.more()
+            end = len(data)
+        self.data, self.at = data, at
+
     def skip(self, pattern):
         """Reads fixed bytes of a call and insists on them."""
         found = self.raw(len(pattern))

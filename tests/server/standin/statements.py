@@ -2,7 +2,7 @@
 
 import itertools
 
-from . import describe, messages
+from . import bench, describe, messages
 from .engine import Engine
 from .errors import OraError
 from .lexer import tokens
@@ -84,6 +84,9 @@ class Statements(LobCalls):
         plsql = not call.options & NOT_PLSQL
         word = next((token.text for token in tokens(cursor.text) if token.text != "("), "")
         query = word in ("SELECT", "WITH")
+        if bench.SINK.match(cursor.text):
+            self.sink(cursor, r, reply, call.count)
+            return
         rows = self.read_rows(r, call.binds, 1 if plsql or query else call.count)
         fetch = (call.count if call.options & FETCH else call.prefetch) if query else 0
         self.run(cursor, rows, reply, fetch, call.options, mode)
@@ -92,8 +95,18 @@ class Statements(LobCalls):
         """Function 4: again with new values, nothing else changed."""
         cursor = self.cursor(r.u4())
         count, _, commit = r.u4(), r.u4(), r.u4()
+        if bench.SINK.match(cursor.text):
+            self.sink(cursor, r, reply, count)
+            return
         rows = self.read_rows(r, cursor.binds, count)
         self.run(cursor, rows, reply, 0, EXECUTE | COMMIT * bool(commit), COMBINED)
+
+    def sink(self, cursor, r, reply, count):
+        """Counts the rows of an insert without looking at them."""
+        r.skip_rows(count, len(cursor.binds))
+        self.engine.database.sunk += count
+        reply += messages.RETURN_PARAMETERS
+        write_error(reply, rows=count, cursor=cursor.number, command=2)
 
     def fetch(self, r, reply):
         cursor = self.cursor(r.u4())
@@ -200,13 +213,17 @@ class Statements(LobCalls):
             raise OraError(1002)
         if not cursor.writer or cursor.writer.mode != mode:
             cursor.writer = RowWriter(self, cursor.result, cursor.defines, mode)
-        write = cursor.writer.write
-        rows = [write(row) for row in itertools.islice(cursor.result.rows, count)]
-        if rows:
+        if isinstance(cursor.result, bench.Rows):
+            found, rows = cursor.result.take(count)
+        else:
+            write = cursor.writer.write
+            rows = [write(row) for row in itertools.islice(cursor.result.rows, count)]
+            found, rows = len(rows), b"".join(rows)
+        if found:
             reply += messages.ROW_HEADER
-            reply += b"".join(rows)
-        cursor.sent += len(rows)
-        done = len(rows) < count
+            reply += rows
+        cursor.sent += found
+        done = found < count
         write_error(reply, 1403 if done else 0, NO_DATA, cursor.sent, cursor.number, command=3)
 
     def write_outs(self, cursor, result, reply):
