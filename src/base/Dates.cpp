@@ -1,8 +1,6 @@
 #include "base/Dates.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <ctime>
 
 #include "base/Errors.h"
 #include "base/Text.h"
@@ -44,18 +42,6 @@ std::string_view NextWord(std::string_view& text, std::string_view delimiter = "
 }
 
 }  // namespace
-
-int GetUtcOffsetSeconds() {
-    time_t now = time(nullptr);
-    tm local{};
-    localtime_r(&now, &local);
-    return int(local.tm_gmtoff);
-}
-
-std::string FormatUtcOffset(int minutes) {
-    int size = std::abs(minutes);
-    return Format("%s%02d%02d", minutes < 0 ? "-" : "+", size / 60, size % 60);
-}
 
 std::string DateTimeToRfc1123(TDateTime value) {
     TSQLTimeStamp time = ToSQLTimeStamp(value);

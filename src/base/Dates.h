@@ -1,4 +1,4 @@
-// The local time zone and the dates of HTTP.
+// The dates of HTTP.
 #pragma once
 
 #include <string>
@@ -7,11 +7,6 @@
 #include "base/TimeStamp.h"
 
 namespace lumaris {
-
-// How far the local time is ahead of UTC at this moment.
-int GetUtcOffsetSeconds();
-inline int GetUtcOffsetMinutes() { return GetUtcOffsetSeconds() / 60; }
-std::string FormatUtcOffset(int minutes);  // "+0100"
 
 // "Sun, 06 Nov 1994 08:49:37 GMT". The value is taken as UTC.
 std::string DateTimeToRfc1123(TDateTime value);

@@ -79,7 +79,6 @@ TEST(Dates, ReadsTheDatesOfHttp) {
     EXPECT_EQ(DateTimeToRfc1123(InternetDateToDateTime("1 D\xC9" "C 49 12:10 AM")), "Wed, 01 Dec 2049 00:10:00 GMT");
     for (const char* bad : {"", "31 Feb 1994", "Sun", "06 Nov", "06 Xyz 1994", "06 Nov 1994 25:00:00"})
         EXPECT_EQ(InternetDateToDateTime(bad).Days, 0) << bad;
-    EXPECT_EQ(FormatUtcOffset(-330), "-0530");
 }
 
 TEST(Dates, FollowsTheLocalClock) {
