@@ -1,9 +1,6 @@
 #include "oranet/Charsets.h"
 
-#include <iconv.h>
-
 #include <algorithm>
-#include <cerrno>
 #include <iterator>
 
 #include "base/Text.h"
@@ -36,87 +33,6 @@ constexpr TCharsetCodePage CodePages[] = {
     {871, 65001}, {873, 65001}, {1000, 1200}, {2000, 1201},
 };
 
-// The name under which the C library knows a code page.
-std::string IconvName(int codePage) {
-    struct TName { int CodePage; const char* Name; };
-    static constexpr TName Names[] = {
-        {874, "TIS-620"},       {10000, "MACINTOSH"}, {20127, "ASCII"},     {20284, "IBM284"},
-        {20285, "IBM285"},      {20866, "KOI8-R"},    {20871, "IBM871"},    {20924, "IBM1047"},
-        {21866, "KOI8-U"},      {38598, "ISO-8859-8"}, {51932, "EUC-JP"},   {51949, "EUC-KR"},
-        {54936, "GB18030"},     {20106, "ISO646-DE"}, {20107, "ISO646-SE"}, {20108, "ISO646-NO"},
-    };
-    for (const TName& item : Names) if (item.CodePage == codePage) return item.Name;
-    if (codePage > 28590 && codePage < 28606) return Format("ISO-8859-%d", codePage - 28590);
-    if (codePage > 20272 && codePage < 20425) return Format("IBM%d", codePage - 20000);
-    return Format(codePage == 37 ? "IBM0%d" : "CP%d", codePage);
-}
-
-// Runs the C library's converter; what can't be converted becomes one `substitute`.
-TBytes RunIconv(const std::string& to, const std::string& from, TByteView bytes, size_t unit, TByteView substitute) {
-    iconv_t converter = iconv_open(to.c_str(), from.c_str());
-    if (converter == iconv_t(-1)) throw EError("Unknown charset");
-    struct TCloser { iconv_t Handle; ~TCloser() { iconv_close(Handle); } } closer{converter};
-
-    TBytes result(4 * bytes.size() + 16);
-    char* in = const_cast<char*>(reinterpret_cast<const char*>(bytes.data()));
-    char* out = reinterpret_cast<char*>(result.data());
-    size_t inLeft = bytes.size(), outLeft = result.size();
-    while (inLeft && iconv(converter, &in, &inLeft, &out, &outLeft) == size_t(-1)) {
-        if (errno == E2BIG) {
-            size_t done = size_t(out - reinterpret_cast<char*>(result.data()));
-            result.resize(2 * result.size());
-            out = reinterpret_cast<char*>(result.data()) + done;
-            outLeft = result.size() - done;
-            continue;
-        }
-        size_t skipped = std::min(unit, inLeft);
-        in += skipped;
-        inLeft -= skipped;
-        if (outLeft < substitute.size()) continue;
-        std::copy(substitute.begin(), substitute.end(), reinterpret_cast<uint8_t*>(out));
-        out += substitute.size();
-        outLeft -= substitute.size();
-    }
-    result.resize(size_t(out - reinterpret_cast<char*>(result.data())));
-    return result;
-}
-
-constexpr uint8_t QuestionWide[] = {'?', 0};
-constexpr uint8_t Question[] = {'?'};
-
-std::u16string DecodeIntArray(TByteView bytes) {
-    std::u16string text;
-    for (TByteReader reader(bytes); !reader.AtEnd();) {
-        uint8_t tag = reader.U8();
-        if (tag > 2) throw EError("");
-        if (reader.Left() < tag) break;
-        text += char16_t(tag == 0 ? 0 : tag == 1 ? reader.U8() : reader.U16BE());
-    }
-    return text;
-}
-
-TBytes EncodeIntArray(std::u16string_view text) {
-    TBytes bytes;
-    for (char16_t unit : text) {
-        if (unit < 256) {
-            bytes.insert(bytes.end(), {1, uint8_t(unit)});
-        } else {
-            bytes.insert(bytes.end(), {2, uint8_t(unit >> 8), uint8_t(unit)});
-        }
-    }
-    return bytes;
-}
-
-std::u16string Units(TByteView bytes, bool swap) {
-    std::u16string text(bytes.size() / 2, 0);
-    if (swap) {
-        SwapUnits(text.data(), bytes.data(), text.size());
-    } else if (!text.empty()) {
-        std::memcpy(text.data(), bytes.data(), 2 * text.size());
-    }
-    return text;
-}
-
 }  // namespace
 
 int CharsetIdToCodePage(int charsetId) {
@@ -125,37 +41,40 @@ int CharsetIdToCodePage(int charsetId) {
     return found != std::end(CodePages) && found->Charset == charsetId ? found->CodePage : 0;
 }
 
-std::u16string DecodeText(TEncoding encoding, TByteView bytes) {
-    switch (encoding) {
-        case EncUtf8: return Utf8ToUtf16(AsText(bytes));
-        case EncUtf16LE: return Units(bytes, false);
-        case EncUtf16BE: return Units(bytes, true);
-        case EncIntArray: return DecodeIntArray(bytes);
-        default: return Units(RunIconv("UTF-16LE", IconvName(encoding), bytes, 1, QuestionWide), false);
+const TEncoding& TOracleIntArrayEncoding::Instance() {
+    static const TOracleIntArrayEncoding encoding;
+    return encoding;
+}
+
+void TOracleIntArrayEncoding::Decode(TByteView bytes, std::string& text) const {
+    std::u16string wide;
+    DecodeWide(bytes, wide);
+    text += Utf16ToUtf8(wide);
+}
+void TOracleIntArrayEncoding::Encode(std::string_view text, TBytes& bytes) const { EncodeWide(Utf8ToUtf16(text), bytes); }
+
+void TOracleIntArrayEncoding::DecodeWide(TByteView bytes, std::u16string& text) const {
+    for (TByteReader reader(bytes); !reader.AtEnd();) {
+        uint8_t tag = reader.U8();
+        if (tag > 2) throw EError("");
+        if (reader.Left() < tag) break;
+        text += char16_t(tag == 0 ? 0 : tag == 1 ? reader.U8() : reader.U16BE());
     }
 }
 
-TBytes EncodeText(TEncoding encoding, std::u16string_view text) {
-    TBytes bytes(2 * text.size());
-    switch (encoding) {
-        case EncUtf8: {
-            std::string utf8 = Utf16ToUtf8(text);
-            return {utf8.begin(), utf8.end()};
+void TOracleIntArrayEncoding::EncodeWide(std::u16string_view text, TBytes& bytes) const {
+    for (char16_t unit : text) {
+        if (unit < 256) {
+            bytes.insert(bytes.end(), {1, uint8_t(unit)});
+        } else {
+            bytes.insert(bytes.end(), {2, uint8_t(unit >> 8), uint8_t(unit)});
         }
-        case EncIntArray: return EncodeIntArray(text);
-        case EncUtf16BE:
-            SwapUnits(bytes.data(), text.data(), text.size());
-            return bytes;
-        default:
-            if (!text.empty()) std::memcpy(bytes.data(), text.data(), bytes.size());
-            if (encoding == EncUtf16LE) return bytes;
-            return RunIconv(IconvName(encoding), "UTF-16LE", bytes, 2, Question);
     }
 }
 
-TBytes ConvertText(TEncoding from, TEncoding to, TByteView bytes) {
-    if (from == to) return {bytes.begin(), bytes.end()};
-    return EncodeText(to, DecodeText(from, bytes));
+TBytes ConvertText(const TEncoding& from, const TEncoding& to, TByteView bytes) {
+    if (&from == &to) return {bytes.begin(), bytes.end()};
+    return to.GetBytes(from.GetString(bytes));
 }
 
 void SwapUnits(void* target, const void* source, size_t count) {
@@ -218,13 +137,14 @@ size_t UnitsBEToUtf8(TByteView units, void* text, size_t room) {
     return written;
 }
 
-TEncoding GetEncodingByCharsetId(const TNetSvcCtx& svc, int charsetId) {
-    if (charsetId == 0 || charsetId == svc.ClientCharsetId || IsUTF8CharsetId(charsetId)) return EncUtf8;
-    return CharsetEncoding(charsetId);
+const TEncoding& GetEncodingByCharsetId(const TNetSvcCtx& svc, int charsetId) {
+    if (charsetId == 0 || charsetId == svc.ClientCharsetId || IsUTF8CharsetId(charsetId)) return TEncoding::UTF8();
+    int codePage = CharsetIdToCodePage(charsetId);
+    return codePage ? TEncoding::Get(codePage) : TEncoding::UTF8();
 }
 
-TEncoding GetNCharEncoding(const TNetSvcCtx& svc) {
-    if (svc.TTCLevel >= 13) return EncUtf16BE;
+const TEncoding& GetNCharEncoding(const TNetSvcCtx& svc) {
+    if (svc.TTCLevel >= 13) return TEncoding::BigEndianUnicode();
     return GetEncodingByCharsetId(svc, svc.TTCLevel < 8 ? svc.ClientCharsetId : svc.ServerNationalCharsetId);
 }
 

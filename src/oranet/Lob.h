@@ -63,7 +63,7 @@ public:
     int32_t FileIsOpen(int32_t& isOpen) const;
 
     // The encoding of character data on the server's side, and the charset id to send.
-    TEncoding GetDataEncoding(const TNetSvcCtx& svc, bool reading, uint8_t form, uint16_t& charsetId) const;
+    const TEncoding& GetDataEncoding(const TNetSvcCtx& svc, bool reading, uint8_t form, uint16_t& charsetId) const;
 
 private:
     bool IsFile() const { return LobType == 114 || LobType == 115; }

@@ -6,11 +6,12 @@
 
 #include "base/Text.h"
 #include "oranet/BinaryFloat.h"
+#include "oranet/Descriptors.h"
 #include "oranet/Lob.h"
 #include "oranet/NetErrors.h"
-#include "oranet/Rowid.h"
 #include "oranet/Statement.h"
 #include "oravalues/Number.h"
+#include "oravalues/RowId.h"
 
 namespace lumaris {
 
@@ -18,10 +19,10 @@ using namespace oci;
 
 namespace {
 
+constexpr uint16_t TypeTimeStampLTZ = 232;
+
 using TFunction = TValueDecoder::TFunction;
 using TDecoder = TValueDecoder;
-
-constexpr uint16_t Utf16Charset = 1000;
 
 // Types of the same family on the wire.
 bool IsText(uint16_t type) { return type == TypeChar || type == 5 || type == 9 || type == TypeFixedChar || type == 97; }
@@ -33,6 +34,9 @@ bool IsNumeric(uint16_t type) { return IsNumber(type) || IsBinaryFloat(type) || 
 bool IsRowid(uint16_t type) { return type == 11 || type == TypeRowId; }
 bool IsCursor(uint16_t type) { return type == 102 || type == TypeCursor; }
 bool IsLob(uint16_t type) { return type >= TypeClob && type <= TypeCFile; }
+bool IsDateTime(uint16_t type) {
+    return type == TypeDate || type == TypeTimeStamp || type == TypeTimeStampTZ || type == TypeTimeStampLTZ;
+}
 bool IsLong(uint16_t type) { return type == TypeLong || type == TypeLongRaw; }
 
 [[noreturn]] void RaiseIntegerOverflow() {
@@ -41,10 +45,10 @@ bool IsLong(uint16_t type) { return type == TypeLong || type == TypeLongRaw; }
 
 // ---------------------------------------------------------------- text
 
-// Writes the terminator behind `count` units of 1 or 2 bytes, when the type has one.
-uint32_t EndText(const TDecoder& d, uint8_t* cell, size_t count, size_t unit) {
+// Writes the terminator behind `count` characters, when the type has one.
+uint32_t EndText(const TDecoder& d, uint8_t* cell, size_t count) {
     const TNetBuffers& buffers = d.Param->Buffers;
-    if (IsTerminated(buffers.DataType) && buffers.ValueSize >= int32_t(unit)) std::memset(cell + count * unit, 0, unit);
+    if (IsTerminated(buffers.DataType) && buffers.ValueSize >= d.Unit) std::memset(cell + count * d.Unit, 0, d.Unit);
     return uint32_t(count);
 }
 
@@ -54,57 +58,54 @@ uint32_t CopyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     return uint32_t(count);
 }
 uint32_t CopyTerminatedText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
-    return EndText(d, cell, CopyText(d, value, cell, indicator), 1);
+    return EndText(d, cell, CopyText(d, value, cell, indicator));
+}
+uint32_t WidenText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    return EndText(d, cell, Utf8ToUnits(value, cell, d.Capacity / 2));
+}
+uint32_t SwapText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    size_t count = std::min<size_t>(value.size(), d.Capacity) / 2;
+    SwapUnits(cell, value.data(), count);
+    return EndText(d, cell, count);
+}
+uint32_t NarrowText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    return EndText(d, cell, UnitsBEToUtf8(value, cell, d.Capacity));
+}
+uint32_t ConvertAnyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    TBytes text = ConvertText(*d.Wire, *d.Caller, value);
+    size_t count = std::min<size_t>(text.size(), d.Capacity) / d.Unit;
+    std::memcpy(cell, text.data(), count * d.Unit);
+    return EndText(d, cell, count);
 }
 
-uint32_t ConvertTextValue(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    if (d.Caller == EncUtf16LE) {
-        size_t room = d.Capacity / 2, count;
-        if (d.Wire == EncUtf8) {
-            count = Utf8ToUnits(value, cell, room);
-        } else if (d.Wire == EncUtf16BE) {
-            count = std::min(value.size() / 2, room);
-            SwapUnits(cell, value.data(), count);
-        } else {
-            std::u16string text = DecodeText(d.Wire, value);
-            count = std::min(text.size(), room);
-            std::memcpy(cell, text.data(), 2 * count);
-        }
-        return EndText(d, cell, count, 2);
-    }
-    size_t count;
-    if (d.Wire == EncUtf16BE && d.Caller == EncUtf8) {
-        count = UnitsBEToUtf8(value, cell, d.Capacity);
-    } else {
-        TBytes text = ConvertText(d.Wire, d.Caller, value);
-        count = std::min<size_t>(text.size(), d.Capacity);
-        std::memcpy(cell, text.data(), count);
-    }
-    return EndText(d, cell, count, 1);
+TFunction ChooseTextConversion(const TDecoder& d) {
+    const TEncoding *utf8 = &TEncoding::UTF8(), *wide = &TEncoding::Unicode(), *swapped = &TEncoding::BigEndianUnicode();
+    if (d.Wire == utf8 && d.Caller == wide) return WidenText;
+    if (d.Wire == swapped && d.Caller == wide) return SwapText;
+    if (d.Wire == swapped && d.Caller == utf8) return NarrowText;
+    if (d.Wire != d.Caller || d.Unit > 1) return ConvertAnyText;
+    return IsTerminated(d.Param->Buffers.DataType) ? CopyTerminatedText : CopyText;
 }
 
 // ASCII text that was made here, in the caller's form.
 uint32_t StoreAscii(const TDecoder& d, std::string_view text, uint8_t* cell) {
-    size_t unit = d.Caller == EncUtf16LE ? 2 : 1;
-    size_t count = std::min<size_t>(text.size(), d.Capacity / unit);
+    size_t count = std::min<size_t>(text.size(), d.Capacity / d.Unit);
     for (size_t i = 0; i < count; ++i) {
-        cell[unit * i] = uint8_t(text[i]);
-        if (unit == 2) cell[unit * i + 1] = 0;
+        cell[d.Unit * i] = uint8_t(text[i]);
+        if (d.Unit == 2) cell[2 * i + 1] = 0;
     }
-    return EndText(d, cell, count, unit);
+    return EndText(d, cell, count);
 }
 
 uint32_t StoreHex(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    size_t unit = d.Caller == EncUtf16LE ? 2 : 1;
-    size_t bytes = std::min<size_t>(value.size(), d.Capacity / unit / 2);
+    size_t bytes = std::min<size_t>(value.size(), d.Capacity / d.Unit / 2);
     return StoreAscii(d, ToHex(value.data(), bytes), cell);
 }
 
 uint32_t StoreRowidText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    std::string text = d.WireType == 11 && value.size() == 13 ? PhysicalRowidToText(value) : RowidValueToText(value);
-    uint32_t count = StoreAscii(d, text, cell);
-    size_t unit = d.Caller == EncUtf16LE ? 2 : 1;  // with a terminator whatever the type, where there is room
-    if ((count + 1) * unit <= d.Capacity) std::memset(cell + count * unit, 0, unit);
+    uint32_t count = StoreAscii(d, RowIdToString(value), cell);
+    // With a terminator whatever the type, where there is room.
+    if ((count + 1) * d.Unit <= d.Capacity) std::memset(cell + count * d.Unit, 0, d.Unit);
     return count;
 }
 
@@ -179,12 +180,28 @@ uint32_t StoreBoolean(const TDecoder& d, TByteView value, uint8_t* cell, int16_t
     return uint32_t(value.size());
 }
 
-// ---------------------------------------------------------------- handles
+// ---------------------------------------------------------------- dates and intervals
+
+// The time that a clock in the value's own zone, or in the session's, showed.
+TDateTimeBytes WallTime(const TDecoder& d, TByteView value) {
+    if (d.WireType == TypeTimeStampTZ) return TimeStampTZToLocalTimeStamp(value);
+    return AddZoneToDateTimeBytes(value, d.Svc->SessionZone, -d.Svc->DbTimeZoneOffset);
+}
+TDateTimeBytes ZonedTime(const TDecoder& d, TByteView value) {
+    bool old = d.Svc->TTCLevel <= 10;
+    return old || d.Svc->ConvertTimeZones ? TimeStampTZToUTC(value, old) : TDateTimeBytes(value);
+}
 
 uint32_t StoreBytes(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     size_t count = std::min<size_t>(value.size(), d.Capacity);
     std::memcpy(cell, value.data(), count);
     return uint32_t(count);
+}
+uint32_t StoreWallTime(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    return StoreBytes(d, WallTime(d, value), cell, indicator);
+}
+uint32_t StoreZonedTime(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    return StoreBytes(d, ZonedTime(d, value), cell, indicator);
 }
 
 template <class T>
@@ -193,6 +210,32 @@ T& CellHandle(uint8_t* cell) {
     if (!handle) throw EError("Invalid handle in the value buffer");
     return *handle;
 }
+
+template <TDateTimeBytes (*Convert)(const TDecoder&, TByteView)>
+uint32_t FillDateTime(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+    CellHandle<TNetDateTimeDescriptor>(cell).Value.SetBytes(Convert(d, value));
+    return uint32_t(value.size());
+}
+TDateTimeBytes SameTime(const TDecoder&, TByteView value) { return TDateTimeBytes(value); }
+
+uint32_t FillInterval(const TDecoder&, TByteView value, uint8_t* cell, int16_t&) {
+    CellHandle<TNetIntervalDescriptor>(cell).Value.SetBytes(value);
+    return uint32_t(value.size());
+}
+
+TFunction ChooseDateTime(const TDecoder& d) {
+    bool plain = d.WireType == TypeDate || d.WireType == TypeTimeStamp;
+    switch (d.Param->Buffers.DataType) {
+        case TypeDate:
+        case TypeTimeStampBytes: return plain ? StoreBytes : StoreWallTime;
+        case TypeTimeStamp: return plain ? FillDateTime<SameTime> : FillDateTime<WallTime>;
+        case TypeTimeStampTZBytes: return d.WireType == TypeTimeStampTZ ? StoreZonedTime : nullptr;
+        case TypeTimeStampTZ: return d.WireType == TypeTimeStampTZ ? FillDateTime<ZonedTime> : nullptr;
+        default: return d.WireType == TypeTimeStampLTZ ? FillDateTime<SameTime> : nullptr;
+    }
+}
+
+// ---------------------------------------------------------------- handles
 
 // A cursor number as 1 and a byte, or 2 and two bytes; or 0 for none.
 uint32_t StoreCursor(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
@@ -262,7 +305,7 @@ struct TPiece {
 
 uint32_t DeliverPieces(const TDecoder& d, TByteView value, uint8_t*, int16_t& indicator) {
     TBytes converted;
-    if (d.Wire != d.Caller) value = converted = ConvertText(d.Wire, d.Caller, value);
+    if (d.Wire != d.Caller) value = converted = ConvertText(*d.Wire, *d.Caller, value);
     size_t sent = 0;
     TPiece piece;
     do {
@@ -296,10 +339,7 @@ uint32_t DeliverDynamicValue(const TDecoder& d, TByteView value, uint8_t* cell, 
 // ---------------------------------------------------------------- the choice
 
 TFunction ChooseText(const TDecoder& d) {
-    if (IsText(d.WireType)) {
-        if (d.Wire != d.Caller) return ConvertTextValue;
-        return IsTerminated(d.Param->Buffers.DataType) ? CopyTerminatedText : CopyText;
-    }
+    if (IsText(d.WireType)) return ChooseTextConversion(d);
     if (d.WireType == TypeRaw) return StoreHex;
     if (IsRowid(d.WireType)) return StoreRowidText;
     return nullptr;
@@ -325,9 +365,13 @@ TFunction ChooseFunction(const TDecoder& d) {
             default: return StoreDouble;
         }
     }
-    if (IsRowid(type)) return IsRowid(wire) ? StoreRowidText : nullptr;
+    if (IsRowid(type)) return IsRowid(wire) || IsText(wire) ? ChooseText(d) : nullptr;
     if (IsCursor(type)) return IsCursor(wire) ? StoreCursor : nullptr;
     if (IsLob(type)) return IsLob(wire) ? StoreLob : nullptr;
+    if (IsDateTime(wire) && (IsDateTime(type) || type == TypeTimeStampBytes || type == TypeTimeStampTZBytes))
+        return ChooseDateTime(d);
+    if (type == TypeIntervalYM || type == TypeIntervalDS) return wire == type ? FillInterval : nullptr;
+    if (type == TypeIntervalYMBytes || type == TypeIntervalDSBytes) return wire == WireTypeOf(type) ? StoreBytes : nullptr;
     if (type == TypeBoolean) return wire == TypeBoolean ? StoreBoolean : nullptr;
     return type == wire ? StoreBytes : nullptr;
 }
@@ -343,16 +387,28 @@ TWireForm WireForm(uint16_t type) {
     return TWireForm::Plain;
 }
 
+uint16_t WireTypeOf(uint16_t bufferType) {
+    switch (bufferType) {
+        case 11: case TypeRowId: return TypeChar;
+        case TypeTimeStampBytes: return TypeTimeStamp;
+        case TypeTimeStampTZBytes: return TypeTimeStampTZ;
+        case TypeIntervalYMBytes: return TypeIntervalYM;
+        case TypeIntervalDSBytes: return TypeIntervalDS;
+        default: return bufferType;
+    }
+}
+
 TValueDecoder ChooseDecoder(TNetSvcCtx& svc, TNetParam& param, uint16_t wireType) {
     const TNetBuffers& buffers = param.Buffers;
     TDecoder d;
     d.Param = &param;
     d.Svc = &svc;
     d.WireType = wireType;
-    d.Wire = param.CharsetForm == 2 ? GetNCharEncoding(svc) : EncUtf8;
-    d.Caller = GetEncodingByCharsetId(svc, param.CharsetId);
+    d.Wire = param.CharsetForm == 2 ? &GetNCharEncoding(svc) : &TEncoding::UTF8();
+    d.Caller = &GetEncodingByCharsetId(svc, param.CharsetId);
+    d.Unit = d.Caller == &TEncoding::Unicode() ? 2 : 1;
     d.Capacity = uint32_t(std::max(buffers.ValueSize, 0));
-    if (IsTerminated(buffers.DataType)) d.Capacity -= std::min<uint32_t>(d.Capacity, d.Caller == EncUtf16LE ? 2 : 1);
+    if (IsTerminated(buffers.DataType)) d.Capacity -= std::min<uint32_t>(d.Capacity, d.Unit);
 
     if (IsLong(buffers.DataType) && param.HasOutCallback()) {
         bool text = buffers.DataType == TypeLong && (IsText(wireType) || wireType == TypeLong);

@@ -20,6 +20,8 @@ enum class TWireForm : uint8_t {
     Lob,     // a length, perhaps the first data, and a locator
 };
 TWireForm WireForm(uint16_t type);
+// What the server sends for a bind or define that was announced to it: an external type.
+uint16_t WireTypeOf(uint16_t bufferType);
 
 struct TValueDecoder {
     // Writes `value` (never NULL, unless the parameter has a callback) and returns what
@@ -29,7 +31,9 @@ struct TValueDecoder {
 
     TFunction Function = nullptr;
     uint32_t Capacity = 0;  // of the buffer; without the terminator of a string
-    TEncoding Wire = EncUtf8, Caller = EncUtf8;
+    const TEncoding* Wire = nullptr;  // of text
+    const TEncoding* Caller = nullptr;
+    uint8_t Unit = 1;       // bytes of a character of the caller's text: 2 for UTF-16
     uint16_t WireType = 0;  // an OCI external type
     TNetParam* Param = nullptr;
     TNetSvcCtx* Svc = nullptr;

@@ -8,12 +8,14 @@
 #pragma once
 
 #include <exception>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "oranet/Params.h"
 #include "oranet/RowBuffer.h"
+#include "oranet/RowValues.h"
 #include "oranet/SvcCtx.h"
 
 namespace lumaris {
@@ -77,20 +79,32 @@ private:
         Combined,  // function 94
         Redefine,  // function 71 on a combined cursor: the server converts to the defines
     };
-    // Who takes the rows and values of a reply.
-    enum class TReplyFor { Execute, Fetch };
+
+    // A column of the rows that come: how to read it, where it goes, its latest value.
+    struct TColumn {
+        TWireForm Form = TWireForm::Plain;
+        uint8_t Indicators = 0;  // UB2 fields behind the value; the first is its indicator
+        bool LobPrefetch = false;
+        uint16_t WireType = 0;
+        TNetParam* Define = nullptr;  // none: the value is dropped
+        TValueDecoder Decoder;
+        TWireValue Value;
+    };
 
     bool IsPlSql() const { return type_ == StmtBegin || type_ == StmtDeclare; }
     TTNSConnection& Connection() const { return connection_.Get(); }
-    void Attach() { connection_ = SvcCtx->Connection; }
-
-    // StatementPrepare.cpp
+    int32_t Guard(TNetErrorHandle* error, const std::function<int32_t()>& body);
+    int32_t BadBind(TNetErrorHandle* error);
+    void SetBuffers(TNetParam& param, const TNetBuffers& buffers, TNetParam** result);
     void ParseText();
+    void Forget();
+    void DropImplicitResults();
 
     // StatementRequests.cpp: each writes one request.
     void WriteExecute(uint32_t options, bool sendText, bool sendDefines, bool sendBinds);
     void WriteExecute94(uint32_t options, bool sendText, size_t defines, size_t binds);
     void WriteExecute71(uint32_t options, bool sendText, size_t defines, size_t binds);
+    void WriteText(bool sendText);
     void WriteReexecute(uint32_t options);
     void WriteFetch();
     void WriteOpenCursor();
@@ -99,15 +113,18 @@ private:
     void WriteDescribe43(uint32_t position);
     void WriteParamMetadata(TNetParam& param);
     void WriteBindRows(uint32_t count);
-    void WriteBindRow();
-    void CheckBindValues(uint32_t count);
-    uint32_t QueryRows(uint32_t options) const;
+    uint32_t ExecuteRows() const;
+    uint32_t RowsToRequest() const;
 
     // StatementReplies.cpp
-    int32_t ReadReply(TNetErrorHandle* error, TReplyFor purpose);
+    int32_t ReadReply(TNetErrorHandle* error);
     void ReadRowHeader();
-    void ReadBitVector();
     void ReadRow();
+    void ReadSpecialValue(TColumn& column);
+    void StoreRow(uint32_t position);
+    void StoreValue(TColumn& column, uint32_t position, TByteView value, int16_t indicator);
+    void DeliverBufferedRows();
+    void KeepValues();
     void ReadReturnParameters();
     void ReadBindDirections();
     void ReadOutBinds();
@@ -116,21 +133,25 @@ private:
     void ReadColumnList();
     void ReadColumnMetadata(TNetParam& column);
     void SkipCursorDescribe();
-    void PlanColumns();
-    TByteView ReadColumnValue(TWireForm form, bool lobPrefetch, TNetParam* param, TBytes& scratch);
     int32_t ReadCursorReply(TNetErrorHandle* error);
-    int32_t ReadDescribeReply(TNetErrorHandle* error);
+    int32_t ReadDescribeReply(TNetErrorHandle* error, uint32_t* position = nullptr);
+    void ReadOldColumns(uint32_t& position);
+    void SkipColumnEnd();
 
     // StatementRun.cpp
-    int32_t ExecuteCombined(TNetErrorHandle* error, uint32_t options);
-    int32_t ExecuteSeparate(TNetErrorHandle* error, uint32_t options);
-    int32_t DescribeAfterExecute(TNetErrorHandle* error);
+    void Attach();
+    int32_t Run(TNetErrorHandle* error, uint32_t mode);
+    int32_t RunCombined(TNetErrorHandle* error, uint32_t options);
+    int32_t RunSeparate(TNetErrorHandle* error, uint32_t options);
+    int32_t OpenCursor(TNetErrorHandle* error);
+    int32_t DescribeColumns(TNetErrorHandle* error, bool sendText);
+    int32_t FetchRows(TNetErrorHandle* error);
     void WriteFetchRequest();
-    bool NeedsRedefine();
-    int32_t Rerun(TNetErrorHandle* error);
-    void DeliverBufferedRows();
-    void StoreRow();
-    void KeepError(TNetErrorHandle* error, int32_t status);
+    void PlanColumns();
+    bool NeedsRedefine() const;
+    bool CanPrefetch() const;
+    void Defer(TNetErrorHandle* error, int32_t status);
+    int32_t DeferredStatus(TNetErrorHandle* error);
 
     TNetConnectionRef connection_;
     std::string sql_;
@@ -139,6 +160,8 @@ private:
     bool returning_ = false;      // DML with a RETURNING clause
     bool parsed_ = false;         // the cursor holds the text
     bool bindsUnchanged_ = false;  // since the last execution
+    bool definesSent_ = false;     // with the call that brings the rows
+    bool needsDescribe_ = false;  // a cursor that the server opened: its columns are unknown
     TState state_ = StateInitialized;
     TCallMode mode_ = TCallMode::Separate;
 
@@ -159,8 +182,17 @@ private:
     uint32_t bindIndex_ = 0;   // next array position to be sent
     std::exception_ptr valueError_;  // the first value that didn't fit its buffer
 
+    std::vector<TColumn> plan_;
+    TBytes bitVector_;  // of the next row: a clear bit means the value of the row before
+    TBytes scratch_;
+
+    // Rows that came ahead, and how the call that brought them ended: 0, 100 for the end
+    // of data, or -1 with its error.
     uint32_t prefetchRows_ = 0;
     TRowBuffer rows_;
+    int32_t deferredStatus_ = 0;
+    int32_t deferredCode_ = 0;
+    std::string deferredText_;
 };
 
 }  // namespace lumaris

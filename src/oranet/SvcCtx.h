@@ -14,6 +14,7 @@
 
 #include "oranet/Connection.h"
 #include "oranet/Handles.h"
+#include "oravalues/DateTime.h"
 
 namespace lumaris {
 
@@ -126,7 +127,7 @@ public:
     int32_t MaxStringSize = 4000;         // of a string in PL/SQL or a value sent at once
     int32_t DbTimeZoneOffset = 0;         // minutes
     int32_t ClientUtcOffset = 0;          // minutes, positive east of UTC
-    int64_t SessionTimeZone = 0;          // region index; or -1 below and the minutes above
+    TZone SessionZone{ClientUtcOffset};   // as the server reports it
 
     // Statements that the LOB calls keep for reuse; freed at logoff.
     std::unique_ptr<TNetHandle> LobStatements[2];

@@ -1,0 +1,324 @@
+#include "oranet/BindValues.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "oranet/BinaryFloat.h"
+#include "oranet/Descriptors.h"
+#include "oranet/Lob.h"
+#include "oranet/NetText.h"
+#include "oranet/Statement.h"
+#include "oravalues/CharLength.h"
+#include "oravalues/Number.h"
+
+namespace lumaris {
+
+using namespace oci;
+
+namespace {
+
+constexpr uint16_t Utf16Charset = 1000;
+constexpr uint32_t Unlimited = 0x7FFFFFFF;
+
+bool IsTerminated(uint16_t type) { return type == 5 || type == 97; }
+bool IsText(uint16_t type) { return type == TypeChar || type == TypeFixedChar || IsTerminated(type); }
+
+uint32_t DefineLength(const TNetSvcCtx& svc, const TNetParam& param) {
+    uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
+    if (param.CharsetId == Utf16Charset) {
+        uint64_t length = uint64_t(size / 2) * uint64_t(GetMaxCharLength(Utf8CharsetForVersion(svc.ServerVersion)));
+        return uint32_t(std::min<uint64_t>(length, 4000));
+    }
+    return param.CharsetForm == 2 ? 2 * size : size;
+}
+
+uint32_t BindLength(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
+    bool wide = param.CharsetId == Utf16Charset;
+    uint64_t size = uint64_t(std::max(param.Buffers.ValueSize, 0));
+    if (size == 0) size = wide ? 2 : 1;
+    if (IsTerminated(param.Buffers.DataType) && size > (wide ? 2u : 1u)) size -= wide ? 2 : 1;
+
+    int charset = param.CharsetId ? param.CharsetId : svc.ClientCharsetId;
+    uint64_t least = uint64_t(GetMinCharLength(charset));
+    if (param.CharsetForm == 2) {
+        size = size * uint64_t(GetMaxCharLength(svc.ServerNationalCharsetId)) / least;
+    } else if (wide) {
+        size = size / 2 * uint64_t(GetMaxCharLength(svc.ServerCharsetId));
+    } else if (charset != svc.ClientCharsetId) {
+        size = size * uint64_t(GetMaxCharLength(svc.ClientCharsetId)) / least;
+    }
+    uint64_t limit = !plSql ? uint64_t(svc.MaxVarcharSize) : svc.TTCLevel < 11 ? 32512 : 65534;
+    return uint32_t(std::min(size, limit));
+}
+
+uint32_t LongLength(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
+    uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
+    uint32_t factor = 1;
+    if (IsUTF8CharsetId(svc.ClientCharsetId) && param.CharsetId && !IsUTF8CharsetId(param.CharsetId)) {
+        factor = 3;
+    } else if (plSql) {
+        factor = uint32_t(std::min(3, GetMaxCharLength(svc.ServerCharsetId)));
+    }
+    return factor > 1 && size >= 536870912 ? Unlimited : size * factor;
+}
+
+// A bind that is longer than the server takes in place; it stands behind the others.
+bool ExceedsInlineLimit(const TNetSvcCtx& svc, const TNetParam& bind, uint32_t limit) {
+    if (bind.CharSize) return limit < bind.CharSize;
+    if (limit < bind.DataSize) return true;
+    if ((svc.TTCLevel >= 15 && limit <= 4000) || bind.CharsetForm == 2 || svc.ClientCharsetId == svc.ServerCharsetId)
+        return false;
+    return uint64_t(bind.DataSize) * uint64_t(std::min(3, GetMaxCharLength(svc.ServerCharsetId))) > limit;
+}
+bool IsDeferred(const TNetSvcCtx& svc, const TNetParam& bind, bool plSql) {
+    if (plSql) return false;
+    uint32_t inlineLong = uint32_t(svc.MaxStringSize);
+    switch (bind.Buffers.DataType) {
+        case TypeLong:
+            if (bind.DataSize == uint32_t(bind.Buffers.ValueSize)) return ExceedsInlineLimit(svc, bind, inlineLong);
+            return inlineLong < bind.DataSize;
+        case TypeLongRaw: return inlineLong < bind.DataSize;
+        default: return IsText(bind.Buffers.DataType) && ExceedsInlineLimit(svc, bind, uint32_t(svc.MaxVarcharSize));
+    }
+}
+
+// ---------------------------------------------------------------- values
+
+using TWriter = TBindWriter;
+
+// The bytes of a text value: up to its terminator, or as many as the length array says.
+TByteView TextBytes(const TWriter& w, const uint8_t* cell, const uint8_t* length) {
+    const TNetBuffers& buffers = w.Param->Buffers;
+    size_t unit = w.Unit;
+    size_t room = size_t(std::max(buffers.ValueSize, 0)) / unit;
+    if (IsTerminated(buffers.DataType) && room) --room;
+    size_t count = 0;
+    if (length && !IsTerminated(buffers.DataType)) {
+        count = std::min<size_t>(Load<uint16_t>(length), room);
+    } else if (unit == 1) {
+        auto end = static_cast<const uint8_t*>(std::memchr(cell, 0, room));
+        count = end ? size_t(end - cell) : room;
+    } else {
+        while (count < room && Load<uint16_t>(cell + 2 * count)) ++count;
+    }
+    return {cell, count * unit};
+}
+
+void WriteText(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t* length) {
+    TByteView text = TextBytes(w, cell, length);
+    if (w.Wire == w.Caller || text.empty()) return connection.WriteCLR(text);
+    connection.WriteCLR(ConvertText(*w.Caller, *w.Wire, text));
+}
+
+// The first bytes of an integer of any width, sign extended or not.
+void WriteInteger(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    int32_t size = w.Param->Buffers.ValueSize;
+    int64_t value = size < 2   ? Load<int8_t>(cell)
+                    : size < 4 ? Load<int16_t>(cell)
+                    : size < 8 ? Load<int32_t>(cell)
+                               : Load<int64_t>(cell);
+    connection.WriteCLR(TOCINumber::FromInt(value));
+}
+void WriteUnsigned(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    int32_t size = w.Param->Buffers.ValueSize;
+    uint64_t value = size < 2   ? Load<uint8_t>(cell)
+                     : size < 4 ? Load<uint16_t>(cell)
+                     : size < 8 ? Load<uint32_t>(cell)
+                                : Load<uint64_t>(cell);
+    connection.WriteCLR(TOCINumber::FromUInt(value));
+}
+void WriteFloat(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    connection.WriteCLR(TOCINumber::FromReal(Load<double>(cell)));
+}
+void WriteVarNum(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    connection.WriteCLR(OCINumberBytes(cell));
+}
+void WriteBinaryFloat(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    uint8_t wire[4];
+    TNetBinaryFloat::Encode(Load<float>(cell), wire);
+    connection.WriteCLR(wire);
+}
+void WriteBinaryDouble(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    uint8_t wire[8];
+    TNetBinaryDouble::Encode(Load<double>(cell), wire);
+    connection.WriteCLR(wire);
+}
+void WriteBoolean(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    int32_t size = w.Param->Buffers.ValueSize;
+    uint32_t value = size < 2 ? Load<uint8_t>(cell) : size < 4 ? Load<uint16_t>(cell) : Load<uint32_t>(cell);
+    constexpr uint8_t True[] = {1, 1}, False[] = {0};
+    connection.WriteCLR(value ? TByteView(True) : TByteView(False));
+}
+
+void WriteRaw(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t* length) {
+    size_t size = size_t(std::max(w.Param->Buffers.ValueSize, 0));
+    if (length) size = std::min<size_t>(size, Load<uint16_t>(length));
+    connection.WriteCLR({cell, size});
+}
+
+// A value that the caller hands out in pieces; or the buffer, when there is one.
+void WriteLong(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t* length) {
+    TNetParam& bind = *w.Param;
+    if (!bind.InCallback) {
+        if (!cell) return connection.WriteCLR({});
+        return w.Wire == w.Caller ? WriteRaw(w, connection, cell, length) : WriteText(w, connection, cell, length);
+    }
+    TBytes value;
+    for (uint8_t piece = 1; piece != 3;) {
+        void* buffer = nullptr;
+        void* indicator = nullptr;
+        uint32_t size = 0;
+        uint8_t given = piece;
+        bind.InCallback(bind.InContext, bind.GetHandle(), w.Row, 0, &buffer, &size, &given, &indicator);
+        bool isNull = indicator && Load<int16_t>(indicator) != 0;
+        if (size && buffer && !isNull) {
+            auto bytes = static_cast<const uint8_t*>(buffer);
+            value.insert(value.end(), bytes, bytes + size);
+        }
+        if (given == 0) break;
+        piece = given == 3 ? 3 : 2;
+    }
+    if (w.Wire != w.Caller) value = ConvertText(*w.Caller, *w.Wire, value);
+    connection.WriteCLR(value);
+}
+
+template <class T>
+T& CellHandle(const uint8_t* cell) {
+    T* handle = NetHandle<T>(Load<void*>(cell));
+    if (!handle) throw EError("Invalid handle in the value buffer");
+    return *handle;
+}
+
+void WriteDateTime(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    connection.WriteCLR(CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes());
+}
+void WriteZonedTime(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    bool bytes = w.Param->Buffers.DataType == TypeTimeStampTZBytes;
+    TByteView value = bytes ? TByteView(cell, 13) : CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes();
+    connection.WriteCLR(TimeStampTZToLocal(value, w.Svc->ConvertTimeZones));
+}
+void WriteInterval(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    connection.WriteCLR(CellHandle<TNetIntervalDescriptor>(cell).Value.Bytes());
+}
+// Values whose bytes the caller has: their length is that of the type, or counted.
+template <size_t Size>
+void WriteImage(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t* length) {
+    connection.WriteCLR({cell, length ? std::min<size_t>(Load<uint16_t>(length), Size) : Size});
+}
+
+void WriteCursor(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    uint32_t id = uint32_t(CellHandle<TNetStmt>(cell).CursorId());
+    const uint8_t bytes[] = {uint8_t(id == 0 ? 0 : id < 256 ? 1 : 2), uint8_t(id < 256 ? id : id >> 8), uint8_t(id)};
+    connection.WriteCLR({bytes, bytes[0] + 1u});
+}
+
+void WriteLob(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    TByteView locator = CellHandle<TNetLobLocator>(cell).Locator;
+    if (locator.size() < 2) return connection.WriteUB1(0);
+    if (w.Svc->TTCLevel > 5) {
+        locator = locator.first(std::min(locator.size(), LoadBE<uint16_t>(locator.data()) + size_t(2)));
+        connection.WriteUB4(uint32_t(locator.size()));
+    }
+    connection.WriteCLR(locator);
+}
+
+TBindWriter::TFunction ChooseFunction(uint16_t type) {
+    switch (type) {
+        case TypeChar: case 5: case TypeFixedChar: case 97: return WriteText;
+        case TypeInteger: return WriteInteger;
+        case TypeUnsigned: return WriteUnsigned;
+        case TypeFloat: return WriteFloat;
+        case TypeVarNum: return WriteVarNum;
+        case TypeBinaryFloat: return WriteBinaryFloat;
+        case TypeBinaryDouble: return WriteBinaryDouble;
+        case TypeBoolean: return WriteBoolean;
+        case TypeLong: case TypeLongRaw: return WriteLong;
+        case TypeTimeStamp: case 232: return WriteDateTime;
+        case TypeTimeStampTZ: case TypeTimeStampTZBytes: return WriteZonedTime;
+        case TypeTimeStampBytes: return WriteImage<11>;
+        case TypeIntervalYM: case TypeIntervalDS: return WriteInterval;
+        case TypeIntervalYMBytes: return WriteImage<5>;
+        case TypeIntervalDSBytes: return WriteImage<11>;
+        case 102: case TypeCursor: return WriteCursor;
+        case TypeClob: case TypeBlob: case TypeBFile: case TypeCFile: return WriteLob;
+        default: return WriteRaw;
+    }
+}
+
+}  // namespace
+
+TAnnouncedType AnnounceType(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
+    uint16_t type = param.Buffers.DataType;
+    uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
+    auto textLength = [&] { return param.IsDefine ? DefineLength(svc, param) : BindLength(svc, param, plSql); };
+    switch (type) {
+        case TypeChar: case 5: case 11: case TypeRowId: return {1, textLength()};
+        case TypeFixedChar: case 97: return {96, textLength()};
+        case 2: case TypeInteger: case TypeFloat: case TypeUnsigned: return {2, 22};
+        case TypeLong: return {8, LongLength(svc, param, plSql)};
+        case TypeBinaryFloat: return {100, 4};
+        case TypeBinaryDouble: return {101, 8};
+        case TypeRaw: return {23, param.IsDefine ? size : std::max(size, 1u)};
+        case 102: case TypeCursor: return {102, 1};
+        case TypeObject: return {109, Unlimited};
+        case TypeRef: return {111, 36};
+        case TypeClob: case TypeBlob: case TypeBFile: case TypeCFile: return {uint8_t(type), 4};
+        case TypeTimeStampBytes: case TypeTimeStamp: return {180, 11};
+        case TypeTimeStampTZBytes: case TypeTimeStampTZ: return {181, 13};
+        case TypeIntervalYMBytes: case TypeIntervalYM: return {182, 5};
+        case TypeIntervalDSBytes: case TypeIntervalDS: return {183, 11};
+        case 232: return {231, 11};
+        default: return {uint8_t(type), size};
+    }
+}
+
+const uint8_t* TBindWriter::Cell(uint32_t position) const {
+    const TNetBuffers& buffers = Param->Buffers;
+    return buffers.Value ? buffers.Value + size_t(position) * buffers.ValueSkip : nullptr;
+}
+
+bool TBindWriter::IsNull(uint32_t position) const {
+    const TNetBuffers& buffers = Param->Buffers;
+    if (Param->InCallback) return false;
+    if (!buffers.Value) return true;
+    return buffers.Indicators && Load<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip) != 0;
+}
+
+void TBindWriter::Write(TTNSConnection& connection, uint32_t position) const {
+    if (IsNull(position)) return connection.WriteUB1(0);
+    const TNetBuffers& buffers = Param->Buffers;
+    Row = position;
+    Function(*this, connection, Cell(position),
+             buffers.Lengths ? buffers.Lengths + size_t(position) * buffers.LengthSkip : nullptr);
+}
+
+void TBindWriter::Check(uint32_t position) const {
+    if (IsNull(position)) return;
+    const uint8_t* cell = Cell(position);
+    switch (Param->Buffers.DataType) {
+        case TypeFloat:
+            if (!(std::abs(Load<double>(cell)) < 1e125)) TOCINumber::FromReal(Load<double>(cell));
+            break;
+        case TypeVarNum: OCINumberBytes(cell); break;
+        case TypeTimeStamp: case TypeTimeStampTZ: case 232: CellHandle<TNetDateTimeDescriptor>(cell); break;
+        case TypeIntervalYM: case TypeIntervalDS: CellHandle<TNetIntervalDescriptor>(cell); break;
+        case 102: case TypeCursor: CellHandle<TNetStmt>(cell); break;
+        case TypeClob: case TypeBlob: case TypeBFile: case TypeCFile: CellHandle<TNetLobLocator>(cell); break;
+        default: break;
+    }
+}
+
+TBindWriter ChooseBindWriter(TNetSvcCtx& svc, TNetParam& bind, bool plSql) {
+    TBindWriter writer;
+    writer.Function = ChooseFunction(bind.Buffers.DataType);
+    writer.Param = &bind;
+    writer.Svc = &svc;
+    writer.Wire = bind.CharsetForm == 2 ? &GetNCharEncoding(svc) : &TEncoding::UTF8();
+    writer.Caller = &GetEncodingByCharsetId(svc, bind.CharsetId);
+    writer.Unit = writer.Caller == &TEncoding::Unicode() ? 2 : 1;
+    if (bind.Buffers.DataType == TypeLongRaw) writer.Wire = writer.Caller;
+    writer.Deferred = IsDeferred(svc, bind, plSql);
+    return writer;
+}
+
+}  // namespace lumaris

@@ -1,0 +1,47 @@
+// From the caller's buffers into a request: how a bind is announced, and for each bind
+// one function, chosen once, that writes its values.
+#pragma once
+
+#include "oranet/Charsets.h"
+#include "oranet/Params.h"
+
+namespace lumaris {
+
+class TNetSvcCtx;
+class TTNSConnection;
+
+// The type and the length with which a parameter is announced.
+struct TAnnouncedType {
+    uint8_t WireType;
+    uint32_t MaxLength;
+};
+TAnnouncedType AnnounceType(const TNetSvcCtx& svc, const TNetParam& param, bool plSql);
+
+struct TBindWriter {
+    // Writes one value that isn't NULL. `length` is its cell of the length array, or null.
+    using TFunction = void (*)(const TBindWriter& writer, TTNSConnection& connection, const uint8_t* cell,
+                               const uint8_t* length);
+
+    TFunction Function = nullptr;
+    TNetParam* Param = nullptr;
+    TNetSvcCtx* Svc = nullptr;
+    const TEncoding* Wire = nullptr;  // of text
+    const TEncoding* Caller = nullptr;
+    uint8_t Unit = 1;       // bytes of a character of the caller's text: 2 for UTF-16
+    bool Deferred = false;  // so long that it follows all other values of its row
+    mutable uint32_t Row = 0;
+
+    // Writes the element at an array position, NULL included.
+    void Write(TTNSConnection& connection, uint32_t position) const;
+    // Raises what Write would raise, without writing.
+    void Check(uint32_t position) const;
+
+private:
+    bool IsNull(uint32_t position) const;
+    const uint8_t* Cell(uint32_t position) const;
+};
+
+// REQUIRES: the bind has been announced.
+TBindWriter ChooseBindWriter(TNetSvcCtx& svc, TNetParam& bind, bool plSql);
+
+}  // namespace lumaris

@@ -1,0 +1,16 @@
+// The entry points of direct mode: the call interface served by this system itself, over
+// its own connection to the server. What has no direct form raises "OCI function is not
+// linked".
+#pragma once
+
+#include "oci/OciTable.h"
+
+namespace lumaris {
+
+const TOciTable& DirectTable();
+
+// DirectValues.cpp: numbers, date-times and intervals. These work without a server and let
+// the exceptions of bad values out.
+void LinkValueEntries(TOciTable& table);
+
+}  // namespace lumaris

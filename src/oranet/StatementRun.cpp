@@ -1,0 +1,249 @@
+// How a statement runs: which calls it takes, and how rows reach the caller.
+#include <algorithm>
+
+#include "oranet/Statement.h"
+#include "oranet/StatementOptions.h"
+
+namespace lumaris {
+
+using namespace oci;
+
+void TNetStmt::Attach() {
+    connection_ = SvcCtx->Connection;
+    connection_.Get().CheckConnected();
+}
+
+// ---------------------------------------------------------------- execute
+
+int32_t TNetStmt::Execute(TNetErrorHandle* error, uint32_t iterations, uint32_t rowOffset, uint32_t mode) {
+    return Guard(error, [&] {
+        iterations_ = iterations ? iterations : 1;
+        rowOffset_ = iterations ? rowOffset : 0;
+        if (rowOffset_ >= iterations_) return int32_t(Success);
+        return Run(error, mode);
+    });
+}
+
+int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
+    constexpr uint32_t CommandSelect = 3;
+    Attach();
+    DropImplicitResults();
+    fetchRows_ = 0;
+    fetchIndex_ = bindIndex_ = rowOffset_;
+    rows_.Clear();
+    deferredStatus_ = Success;
+
+    uint32_t options = OptExecute;
+    if (mode & ModeCommitOnSuccess) options |= OptCommit;
+    if (mode & ModeBatchErrors) options |= OptBatchErrors;
+    bool combined = SvcCtx->IsLevel8OrAbove();
+    if (type_ == StmtSelect) combined = SvcCtx->UseOneCallQuery();
+    if (type_ == StmtUnknown || (type_ >= StmtCreate && type_ <= StmtAlter)) combined = SvcCtx->UseOneCallStatement();
+
+    int32_t status = combined ? RunCombined(error, options) : RunSeparate(error, options);
+    if (status != Success) return status;
+    state_ = StateExecuted;
+    if (result_.SqlCommand != CommandSelect) {
+        columns_.clear();
+        return status;
+    }
+    return columns_.empty() ? DescribeColumns(error, false) : status;
+}
+
+int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
+    mode_ = TCallMode::Combined;
+    // The reply of a query brings its first rows, unless the server has to convert them.
+    bool bringsRows = type_ == StmtSelect && CanPrefetch() && !NeedsRedefine();
+    if (bringsRows) options |= OptFetch;
+
+    // A block runs once for each array position.
+    uint32_t runs = IsPlSql() ? ExecuteRows() : 1;
+    int32_t status = Success;
+    for (; runs > 0 && (status == Success || status == SuccessWithInfo); --runs) {
+        bindDirections_.clear();
+        if (!parsed_) {
+            WriteExecute(options | OptParse, true, false, true);
+        } else if (bringsRows || !bindsUnchanged_ || !defines_.empty()) {
+            bool lobPrefetch = std::any_of(defines_.begin(), defines_.end(), [](auto& d) { return d && d->WantsLobPrefetch(); });
+            PlanColumns();
+            WriteExecute(options, false, lobPrefetch, true);
+        } else {
+            WriteReexecute(options);
+        }
+        status = ReadReply(error);
+        if (result_.CursorId > 0) parsed_ = bindsUnchanged_ = true;
+    }
+    if (bringsRows && (status == Success || status == NoData)) {
+        Defer(error, status);
+        status = Success;
+    }
+    return status;
+}
+
+int32_t TNetStmt::RunSeparate(TNetErrorHandle* error, uint32_t options) {
+    if (mode_ != TCallMode::Separate) parsed_ = false;
+    mode_ = TCallMode::Separate;
+    bindDirections_.clear();
+    if (!result_.CursorId && (!SvcCtx->IsLevel8OrAbove() || type_ == StmtSelect))
+        if (int32_t status = OpenCursor(error)) return status;
+    WriteExecute(parsed_ ? options : options | OptParse, !parsed_, false, true);
+    int32_t status = ReadReply(error);
+    if (result_.CursorId > 0) parsed_ = true;
+    return status;
+}
+
+int32_t TNetStmt::OpenCursor(TNetErrorHandle* error) {
+    WriteOpenCursor();
+    return ReadCursorReply(error);
+}
+
+// ---------------------------------------------------------------- describe
+
+int32_t TNetStmt::Describe(TNetErrorHandle* error) {
+    return Guard(error, [&] {
+        Attach();
+        int32_t status = Success;
+        if (SvcCtx->ServerVersion < 8000) {
+            if (!result_.CursorId) status = OpenCursor(error);
+            if (status == Success && !sql_.empty() && !needsDescribe_) {
+                mode_ = TCallMode::Separate;
+                WriteExecute(OptParse, true, false, false);
+                status = ReadReply(error);
+            }
+        }
+        if (status == Success) status = DescribeColumns(error, true);
+        if (status == Success) needsDescribe_ = false;
+        return status;
+    });
+}
+
+int32_t TNetStmt::DescribeColumns(TNetErrorHandle* error, bool sendText) {
+    columns_.clear();
+    if (SvcCtx->ServerVersion >= 8000) {
+        WriteDescribe98(sendText);
+        return ReadDescribeReply(error);
+    }
+    int32_t status = Success;
+    for (uint32_t position = 1; position > 0 && status == Success;) {
+        WriteDescribe43(position);
+        uint32_t next = 0;
+        status = ReadDescribeReply(error, &(next = position));
+        position = next > position ? next : 0;
+    }
+    return status;
+}
+
+// ---------------------------------------------------------------- fetch
+
+bool TNetStmt::CanPrefetch() const {
+    return prefetchRows_ > 0 && std::none_of(defines_.begin(), defines_.end(), [](auto& define) {
+               return define && (define->Buffers.DataType == TypeLong || define->Buffers.DataType == TypeLongRaw);
+           });
+}
+
+// True when a define asks for something that only the server can make of its column.
+bool TNetStmt::NeedsRedefine() const {
+    if (columns_.empty()) return false;
+    if (defines_.size() > columns_.size()) return true;
+    for (size_t i = 0; i < defines_.size(); ++i)
+        if (defines_[i] && !ChooseDecoder(*SvcCtx, *defines_[i], columns_[i]->DataType).Function) return true;
+    return false;
+}
+
+// Decides for each column how its values are read and stored.
+void TNetStmt::PlanColumns() {
+    bool described = mode_ == TCallMode::Combined && !columns_.empty();
+    plan_.resize(described ? columns_.size() : defines_.size());
+    for (size_t i = 0; i < plan_.size(); ++i) {
+        TColumn& column = plan_[i];
+        column.Define = i < defines_.size() ? defines_[i].get() : nullptr;
+        column.WireType = described ? columns_[i]->DataType : WireTypeOf(column.Define->Buffers.DataType);
+        column.Form = described && columns_[i]->DataSize == 0 && WireForm(column.WireType) == TWireForm::Plain
+                          ? TWireForm::Absent
+                          : WireForm(column.WireType);
+        bool isLong = column.WireType == TypeLong || column.WireType == TypeLongRaw;
+        column.Indicators = uint8_t(mode_ == TCallMode::Separate ? 1 : (mode_ == TCallMode::Redefine) + isLong + (isLong && described));
+        column.LobPrefetch = definesSent_ && column.Define && column.Define->WantsLobPrefetch() && SvcCtx->ServerVersionNumber >= 11000;
+        if (column.Define) column.Decoder = ChooseDecoder(*SvcCtx, *column.Define, column.WireType);
+    }
+}
+
+int32_t TNetStmt::Fetch(TNetErrorHandle* error, uint32_t rows) {
+    int32_t status = Guard(error, [&] {
+        if (needsDescribe_)
+            if (int32_t status = Describe(error)) return status;
+        fetchRows_ = rows;
+        fetchIndex_ = 0;
+        valueError_ = nullptr;
+        return FetchRows(error);
+    });
+    if (status != Success) state_ = StateEndOfFetch;
+    return status;
+}
+
+int32_t TNetStmt::FetchRows(TNetErrorHandle* error) {
+    if (rows_.Count() && NeedsRedefine()) {
+        // The rows that came with the execution can't serve these defines: once more,
+        // without them.
+        uint32_t rows = std::exchange(fetchRows_, 0);
+        uint32_t prefetch = std::exchange(prefetchRows_, 0);
+        int32_t status = Run(error, ModeDefault);
+        prefetchRows_ = prefetch;
+        if (status != Success) return status;
+        fetchRows_ = rows;
+        fetchIndex_ = 0;
+    }
+
+    bool send = deferredStatus_ == Success && rows_.Count() < fetchRows_;
+    if (send) {
+        WriteFetchRequest();
+        Connection().FlushData();  // the server works while the waiting rows are decoded
+    }
+    PlanColumns();
+    DeliverBufferedRows();
+    int32_t status = Success;
+    if (send) {
+        std::exception_ptr valueError = std::exchange(valueError_, nullptr);
+        status = ReadReply(error);
+        Defer(error, status);
+        if (valueError) std::rethrow_exception(valueError);
+        if (rows_.Count() == 0) return status;
+    } else if (valueError_) {
+        std::rethrow_exception(std::exchange(valueError_, nullptr));
+    }
+    if (rows_.Count()) return Success;
+    return deferredStatus_ == Error && fetchIndex_ == fetchRows_ ? Success : DeferredStatus(error);
+}
+
+void TNetStmt::WriteFetchRequest() {
+    bool lobPrefetch = false;
+    for (size_t i = 0; i < std::max(defines_.size(), columns_.size()); ++i) {
+        // A column that nobody asked for needs a define too, where defines are sent.
+        if (i >= defines_.size()) defines_.resize(i + 1);
+        if (!defines_[i]) {
+            defines_[i] = std::make_unique<TNetParam>(this, "", true);
+            if (i < columns_.size()) {
+                defines_[i]->Buffers.DataType = columns_[i]->DataType;
+                defines_[i]->Buffers.ValueSize = int32_t(columns_[i]->DataSize);
+            }
+        }
+        lobPrefetch |= defines_[i]->WantsLobPrefetch();
+    }
+    if (mode_ == TCallMode::Combined && NeedsRedefine()) mode_ = TCallMode::Redefine;
+    if (mode_ == TCallMode::Combined && !lobPrefetch) return WriteFetch();
+    WriteExecute(OptFetch, false, true, false);
+}
+
+// Keeps how a call ended until the rows that it brought are delivered.
+void TNetStmt::Defer(TNetErrorHandle* error, int32_t status) {
+    deferredStatus_ = status;
+    deferredCode_ = status == Error && error ? error->ErrorCode : 0;
+    deferredText_ = status == Error && error ? error->ErrorText : "";
+}
+
+int32_t TNetStmt::DeferredStatus(TNetErrorHandle* error) {
+    if (deferredStatus_ == Error && error) error->Store(deferredCode_, deferredText_);
+    return deferredStatus_;
+}
+
+}  // namespace lumaris
