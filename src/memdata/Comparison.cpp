@@ -68,8 +68,7 @@ int CompareVariantFields(const TVariant& key, const TVariant& value, TCompareOpt
 }  // namespace
 
 int CompareBcd(const TBcd& a, const TBcd& b) {
-    const auto isZero = [](const TBcd& v) { return std::all_of(v.Digits.begin(), v.Digits.end(), [](uint8_t d) { return !d; }); };
-    const int signA = isZero(a) ? 0 : a.Negative() ? -1 : 1, signB = isZero(b) ? 0 : b.Negative() ? -1 : 1;
+    const int signA = IsBcdZero(a) ? 0 : a.Negative() ? -1 : 1, signB = IsBcdZero(b) ? 0 : b.Negative() ? -1 : 1;
     if (signA != signB || signA == 0) return Order(signA, signB);
     // Digit by digit from the highest power of ten that either has.
     const int wholeA = a.Precision - a.Places(), wholeB = b.Precision - b.Places();

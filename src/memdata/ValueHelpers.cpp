@@ -107,7 +107,7 @@ std::u16string RemoveCRFromCRLF(std::u16string_view text) { return Reduced(text,
 std::u16string ExpandLFToCRLFWideBE(std::u16string_view text) { return Expanded(text, u'\x0D00', u'\x0A00'); }
 std::u16string RemoveCRFromCRLFWideBE(std::u16string_view text) { return Reduced(text, u'\x0D00', u'\x0A00'); }
 
-TBytes HexToBytes(std::string_view text) {
+TBytes HexTextToBytes(std::string_view text) {
     const auto digit = [](char c) {
         return c >= '0' && c <= '9' ? c - '0' : c >= 'A' && c <= 'F' ? c - 'A' + 10 : c >= 'a' ? c - 'a' + 10 : 0;
     };

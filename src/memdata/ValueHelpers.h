@@ -52,9 +52,10 @@ std::u16string RemoveCRFromCRLF(std::u16string_view text);
 std::u16string ExpandLFToCRLFWideBE(std::u16string_view text);
 std::u16string RemoveCRFromCRLFWideBE(std::u16string_view text);
 
-// Pairs of digits as bytes. Ends before the first pair with a character outside "0" to
-// "f"; others in that range that are no digits count as 0.
-TBytes HexToBytes(std::string_view text);
+// Pairs of digits as bytes. Unlike HexToBytes it gives only what stands before the first
+// pair with a character outside "0" to "f"; others in that range that are no digits count
+// as 0.
+TBytes HexTextToBytes(std::string_view text);
 
 // IEEE 754 binary16. Rounds to nearest, halves away from zero; -0.0 becomes 0.
 uint16_t SingleToHalf(float value);
