@@ -26,11 +26,11 @@ namespace lumaris {
 // Connections with equal parameters share a pool.
 struct TQVConnectionParameters {
     int32_t PoolId = 0;
-    std::string ConnectionString;    // the canonical one
-    int32_t MinPoolSize = 0;         // idle connections that ageing leaves
-    int32_t MaxPoolSize = 100;       // most idle connections; most in use of a pool that connects
-    int32_t ConnectionLifeTime = 0;  // milliseconds since it was connected; 0: no limit
-    bool Validate = false;           // ask the server before each reuse
+    std::string ConnectionString = {};  // the canonical one
+    int32_t MinPoolSize = 0;            // idle connections that ageing leaves
+    int32_t MaxPoolSize = 100;          // most idle connections; most in use of a pool that connects
+    int32_t ConnectionLifeTime = 0;     // milliseconds since it was connected; 0: no limit
+    bool Validate = false;              // ask the server before each reuse
 
     friend bool operator==(const TQVConnectionParameters&, const TQVConnectionParameters&) = default;
 };
