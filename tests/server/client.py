@@ -28,6 +28,10 @@ class Client:
         if user:
             self.log_on(user, password)
 
+    def __del__(self):
+        if hasattr(self, "sock"):
+            self.sock.close()
+
     # Packets
 
     def exactly(self, count):
@@ -211,6 +215,8 @@ class Client:
     def write_row(self, w, binds, row):
         w.u1(7)
         for (kind, _size, *array), value in zip(binds, row, strict=True):
+            if not kind:
+                continue        # repeats another bind
             if array and array[0]:
                 w.u(len(value))
                 for item in value:
@@ -261,6 +267,82 @@ class Client:
         assert r.u1() == 9 and r.empty()
         return columns
 
+    def describe_object(self, name):
+        """Function 119: the tree as (type, name, entries) and arguments as (name, type, direction, default)."""
+        data = name.encode()
+        self.call(self.header(119).u1(1).u(len(data)).u1(1).u(0, 0, 2).clr(data))
+        if self.reader.u1() == 4:
+            self.read_error()
+        assert self.reader.u() == 1
+        tree = self.read_object()
+        assert self.reader.u1() == 4
+        self.read_error()
+        return tree
+
+    def since(self, *steps):
+        self.reader.raw(sum(count for level, count in steps if self.level >= level))
+
+    def read_object(self):
+        r = self.reader
+        if not r.u():
+            return None
+        r.u1()
+        kind = r.u1()
+        r.lf()
+        member = r.u()
+        if kind == 0:
+            r.raw(18)
+            self.since((9, 6), (25, 2))
+            return None, None
+        if kind in (3, 4):
+            r.raw(8 + kind) if member else r.lf()
+            name = r.lf().decode()
+            r.u()
+            if not member:
+                r.raw(2 + kind), r.u(), r.u1(), r.u(), r.u()
+            r.u()
+            entries = self.read_list()
+            r.raw(23 - kind)
+            self.since((9, 12), (25, 4))
+            return kind, name, entries
+        if kind == 5:
+            r.lf()
+            name = r.lf().decode()
+            r.u(), r.raw(7), r.u(), r.u1()
+            entries = self.read_list() if r.u() else []
+            r.raw(17)
+            self.since((25, 2))
+            assert not r.u()
+            self.since((9, 12), (25, 2))
+            return kind, name, entries
+        assert kind == 10, kind
+        r.raw(13), r.u1(), r.u(), r.u(), r.u(), r.u1()
+        code, name = r.u1(), r.lf().decode()
+        r.u1(), r.u(), r.u(), r.u1()
+        direction = r.u1()
+        r.u1()
+        default = r.u1()
+        r.u(), r.u1(), r.lf(), r.lf(), r.lf(), r.u1(), r.lf(), r.u()
+        entries = self.read_list()
+        if entries:
+            r.raw(12)
+            self.since((9, 6), (25, 2))
+        r.raw(3)
+        self.since((9, 6), (25, 5))
+        return (name, code, direction, default) + ((entries[1][1],) if entries else ())
+
+    def read_list(self):
+        r = self.reader
+        if not r.u1():
+            return []
+        assert r.u() == 1 and r.raw(2)[1] == 11
+        r.lf(), r.u(), r.raw(8), r.u1(), r.u()
+        entries = []
+        if r.u1():
+            while entry := self.read_object():
+                entries.append(entry)
+        return entries
+
     def lob(self, operation, locator, offset=0, amount=None, data=None, charset=0, target_offset=0):
         """Function 96: the amount and the data of the answer."""
         w = self.header(96).u1(1).u(len(locator)).u1(0).u(0, 0, 0).u1(int(bool(charset)), 0, 0).u(operation).u1(0).u(0)
@@ -292,21 +374,21 @@ class Client:
 
     def read_columns(self, combined=True):
         r, columns = self.reader, []
-        count = r.u()
+        count = r.u4() if combined else r.u2()
         if count and combined:
             r.u1()
         for _ in range(count):
-            kind, _, precision, scale, size = r.u1(), r.u1(), r.u1(), r.u(), r.u()
-            r.u(), r.u(), r.lf(), r.u(), r.u()
-            r.u1(), r.u()
+            kind, _, precision, scale, size = r.u1(), r.u1(), r.u1(), r.scale(), r.u4()
+            r.u4(), r.u4(), r.lf(), r.u2(), r.u2()
+            r.u1(), r.u4()
             if self.level > 24:
-                r.u()
+                r.u4()
             nullable = r.u1()
             r.u1()
             columns.append((r.lf().decode(), kind, size, precision, scale, bool(nullable)))
-            r.lf(), r.lf(), r.u()
+            r.lf(), r.lf(), r.u2()
             if self.level > 11:
-                r.u()
+                r.u4()
         return columns
 
     def read_reply(self, binds, defines):
@@ -318,8 +400,8 @@ class Client:
                 break
             if kind == 6:
                 header = True
-                r.u1(), r.u(), r.u(), r.u()
-                assert r.u() == 0
+                r.u1(), r.u2(), r.u4(), r.u4()
+                assert r.u2() == 0
                 vector = r.lf()
                 r.lf()
             elif kind == 7 and header:
@@ -341,22 +423,22 @@ class Client:
                         out = [(self.read_value(bind[0], ()), r.u())[0] for _ in range(r.u() if array else 1)]
                         self.outs.append(out if array else out[0])
             elif kind == 8:
-                for _ in range(r.u()):
-                    r.u()
-                r.raw(r.u())
-                for _ in range(r.u()):
-                    r.lf(), r.lf(), r.u()
-                r.raw(r.u())
+                for _ in range(r.u2()):
+                    r.u4()
+                r.raw(r.u2())
+                for _ in range(r.u2()):
+                    r.lf(), r.lf(), r.u2()
+                r.raw(r.u4())
             elif kind == 11:
                 r.u1()
-                count = r.u() + 256 * r.u()
-                r.u(), r.u(), r.lf(), r.lf()
+                count = r.u2() + 256 * r.u4()
+                r.u4(), r.u2(), r.lf(), r.lf()
                 directions = r.raw(count)
             elif kind == 16:
-                r.raw(r.u1())
+                r.raw(r.hash_length())
                 self.columns = self.read_description()
             elif kind == 21:
-                r.u()
+                r.u2()
                 vector = r.raw((len(self.columns) + 7) // 8)
             elif kind == 27:
                 for _ in range(r.u()):
@@ -371,9 +453,9 @@ class Client:
 
     def read_description(self):
         r = self.reader
-        r.u()
+        r.u4()
         columns = self.read_columns()
-        r.lf(), r.u(), r.u(), r.u(), r.u(), r.lf()
+        r.lf(), r.u4(), r.u4(), r.u4(), r.u4(), r.lf()
         return columns
 
     def read_value(self, kind, define):
@@ -406,32 +488,32 @@ class Client:
 
     def read_error(self):
         r = self.reader
-        self.count, code = r.u(), r.u()
-        r.u(), r.u()
-        self.cursor = r.u() or self.cursor
-        self.offset, self.command = r.u(), r.u1()
-        r.u1(), r.u(), r.u(), r.u1()
+        self.count, code = r.u4(), r.u2()
+        r.u2(), r.u2()
+        self.cursor = r.u2() or self.cursor
+        self.offset, self.command = r.u2(), r.u1()
+        r.u1(), r.u2(), r.u2(), r.u1()
         self.warnings = r.u1()
-        self.rowid = r.u(), r.u(), r.u1(), r.u(), r.u()
-        r.u(), r.u1(), r.u1(), r.u(), r.u()
+        self.rowid = r.u4(), r.u2(), r.u1(), r.u4(), r.u2()
+        r.u4(), r.u1(), r.u1(), r.u2(), r.u4()
         r.lf()
         lists = []
-        for _ in range(2):
+        for count in r.u2, r.u4:
             values = []
-            if r.u():
+            if count():
                 assert r.u1() == 0xFE
                 while r.u1():
                     values.append(r.u())
             lists.append(values)
         texts = []
-        if count := r.u():
+        if count := r.u2():
             r.u1()
             for _ in range(count):
                 texts.append(r.lf().decode())
                 r.u1(), r.u1()
         self.batch = list(zip(lists[1], lists[0], texts, strict=True))
         if code:
-            text = r.lf().decode()
+            text = r.error_text().decode()
             if code != 1403:
                 raise ServerError(code, text)
         assert r.empty()

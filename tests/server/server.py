@@ -10,6 +10,7 @@ import threading
 
 from standin.engine import Database
 from standin.faults import Faults
+from standin.marshal import Writer
 from standin.options import parse
 from standin.session import Session
 
@@ -22,6 +23,7 @@ def end_with_input(database):
 
 def main():
     options = parse()
+    Writer.bare_texts = options.bare_texts
     database = Database()
     listener = socket.create_server((options.host, options.port))
     print(listener.getsockname()[1], flush=True)

@@ -8,6 +8,7 @@ or U 0. `level` adds bytes at the end of most objects.
 from .errors import OraError
 from .lexer import Cursor as Tokens
 from .marshal import Writer
+from .messages import write_error
 from .plsql import Package
 from .sqltypes import WIRE
 
@@ -48,6 +49,7 @@ def describe(engine, r, reply, level):
         reply += describer.synonym(found.definition)
     else:
         raise OraError(4043, ".".join(names))
+    write_error(reply)
 
 
 class Describer:
@@ -95,7 +97,8 @@ class Describer:
     def argument(self, name, type, direction, default="", element=None):
         column = type.column(name) if type.kind in WIRE else None
         code = CODES.get(type.kind) or column.type
-        w = self.head(ARGUMENT) + bytes(13)
+        w = self.head(ARGUMENT)
+        w += bytes(13)
         w.u1(0).u(0, 0, column.size if column else 0).u1(0, code).lf(name)
         w.u1(column.precision & 0xFF if column else 0).u(max(column.scale, 0) if column else 0)
         w.u(0).u1(0, {"IN": 0, "OUT": 1, "IN OUT": 2}[direction], 0, int(bool(default)))
@@ -108,12 +111,14 @@ class Describer:
         return w + bytes(3) + self.since((9, 6), (25, 5))
 
     def package(self, package):
-        w = self.head(PACKAGE).lf(package.name).lf(package.name).u(0) + bytes(7)
+        w = self.head(PACKAGE).lf(package.name).lf(package.name).u(0)
+        w += bytes(7)
         w.u(0).u1(0).u(1)
         w += self.list(SUBPROGRAMS, [self.routine(routine, package.name) for routine in package.routines.values()])
         return w + bytes(17) + self.since((25, 2)) + b"\0" + self.since((9, 12), (25, 2))
 
     def synonym(self, synonym):
-        w = self.head(SYNONYM).lf(synonym.name).lf(synonym.name).u(0) + bytes(8)
+        w = self.head(SYNONYM).lf(synonym.name).lf(synonym.name).u(0)
+        w += bytes(8)
         w.u1(0).u(0, 0).lf(self.engine.user).lf(synonym.target)
         return w + bytes(7) + self.since((9, 6), (25, 2))

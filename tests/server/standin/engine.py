@@ -8,6 +8,7 @@ lock until commit or rollback; others who want to change something wait.
 import datetime
 import itertools
 import os
+import re
 import shutil
 import sqlite3
 import tempfile
@@ -77,6 +78,7 @@ class Engine(Routines):
         self.client_identifier = self.module = None
         self.current = {}       # sequence to its last value in this session
         self.failure = None     # the error behind one that SQLite reports
+        self.updating = False   # the running statement is an UPDATE
         self.open_rows = []     # results that still read from the data store
         self.db = database.connect()
         self.lobs = Lobs(self, wide_clobs)
@@ -209,7 +211,8 @@ class Engine(Routines):
         kind, _, detail = str(error).partition(" constraint failed: ")
         if kind == "NOT NULL":
             table, column = detail.split(".")
-            return OraError(1400, f'"{self.user}"."{table}"."{column}"')
+            code = 1407 if self.updating else 1400
+            return OraError(code, f'"{self.user}"."{table}"."{column}"')
         if kind == "UNIQUE":
             table = detail.split(".")[0]
             columns = [part.split(".", 1)[-1] for part in detail.split(", ")]
@@ -355,10 +358,11 @@ class Engine(Routines):
 
     def change(self, statement, types, rows, batch_errors):
         self.begin()
+        self.updating = statement.kind == "update"
         result = Result(COMMANDS[statement.kind])
         rows = [[row[key] for key in statement.parameters] for row in rows]
         if statement.steps:
-            result.count = sum(self.execute(step, row).rowcount for row in rows for step in statement.steps)
+            result.count = sum(self.run_step(step, row).rowcount for row in rows for step in statement.steps)
         elif statement.columns or batch_errors or len(rows) == 1:
             self.change_each(statement, types, rows, batch_errors, result)
         else:
@@ -368,6 +372,11 @@ class Engine(Routines):
                 error.command = result.command
                 raise
         return result
+
+    def run_step(self, sql, row):
+        """One step of a MERGE, which may use fewer parameters than the whole."""
+        used = re.findall(r"\?(\d+)", re.sub(r"'[^']*'", "", sql))
+        return self.execute(sql, row[:max(map(int, used), default=0)])
 
     def change_each(self, statement, types, rows, batch_errors, result):
         """Row by row: for RETURNING, for errors by row, for the ROWID of the last one."""

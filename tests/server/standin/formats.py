@@ -37,7 +37,7 @@ def date_to_text(moment, model):
             continue
         if name in ("MONTH", "MON", "DAY", "DY"):
             word = MONTHS[moment.month - 1] if name[0] == "M" else DAYS[moment.weekday()]
-            word = word[:3] if len(name) == 3 or name == "DY" else word.ljust(9) if fill else word
+            word = word[:3] if name in ("MON", "DY") else word.ljust(9) if fill else word
             result.append(word if element[:2].istitle() else word.upper() if element.isupper() else word.lower())
             continue
         if name.lstrip("X")[:2] == "FF":

@@ -94,9 +94,9 @@ class Cursor:
             return True
         return False
 
-    def expect(self, text, code=933):
+    def expect(self, text, code=0):
         if not self.accept(text):
-            raise OraError({"(": 906, ")": 907, ",": 917}.get(text, code), offset=self.token.start)
+            raise OraError(code or {"(": 906, ")": 907, ",": 917}.get(text, 933), offset=self.token.start)
 
     def name(self, code=904):
         """An identifier."""

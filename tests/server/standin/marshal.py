@@ -41,6 +41,8 @@ def clr(data):
 class Writer(bytearray):
     """A message under construction."""
 
+    bare_texts = False      # error texts without the length field, see options.py
+
     def u1(self, *values):
         self.extend(values)
         return self
@@ -96,6 +98,8 @@ class Reader:
 
     pointer = u1    # a byte that says whether something follows later
 
+    hash_length = u1    # of the bytes that open a description
+
     def u(self):
         count = self.u1()
         if not count:
@@ -105,7 +109,7 @@ class Reader:
         value = int.from_bytes(self.raw(count & 0x7F), "big")
         return -value if count & 0x80 else value
 
-    u2 = u4 = u
+    u2 = u4 = scale = u
 
     def clr(self):
         length = self.u1()
@@ -145,6 +149,8 @@ class Reader:
             data = self.more()
             end = len(data)
         self.data, self.at = data, at
+
+    error_text = lf
 
     def skip(self, pattern):
         """Reads fixed bytes of a call and insists on them."""

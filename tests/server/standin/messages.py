@@ -86,12 +86,12 @@ def read_execute(r: Reader, level):
     if level > 9:
         r.u4(), r.pointer(), r.pointer()
     if level > 10:
-        r.pointer(), r.u4(), r.pointer(), r.u4(), r.pointer()
+        r.pointer(), r.u4(), r.pointer(), r.u4(), r.u4()
     if level > 12:
         r.raw(3)
     if level > 24:
         r.raw(7)
-    call.text = r.clr().decode() if text else ""
+    call.text = r.clr().decode().rstrip("\0") if text else ""
     settings = [r.u4() for _ in range(settings)]
     call.count = settings[1]
     call.defines = [read_parameter(r, level) for _ in range(defines)]
@@ -111,7 +111,7 @@ def read_execute_71(r: Reader, level):
     defines = r.u4()
     r.pointer()
     binds = r.u4()
-    call.text = r.clr().decode() if text else ""
+    call.text = r.clr().decode().rstrip("\0") if text else ""
     call.count = [r.u4() for _ in range(settings)][1]
     call.defines = [read_parameter(r, level) for _ in range(defines)]
     call.binds = [read_parameter(r, level) for _ in range(binds)]
@@ -172,4 +172,4 @@ def write_error(w: Writer, code=0, text="", rows=0, cursor=0, offset=0, command=
         for error in batch:
             w.lf(error[2]).u1(0, 0)
     if code:
-        w.lf(text)
+        w.clr(text.encode()) if w.bare_texts else w.lf(text)

@@ -241,7 +241,7 @@ class Routines:
         self.begin()
         result = Result(0)
         for sql in statement.steps or [statement.sql]:
-            cursor = self.execute(sql, row)
+            cursor = self.run_step(sql, row)
             found = cursor.fetchall() if statement.columns else []
             result.count += len(found) or cursor.rowcount
         if statement.into and found:

@@ -88,7 +88,7 @@ class Statements(LobCalls):
             self.sink(cursor, r, reply, call.count)
             return
         rows = self.read_rows(r, call.binds, 1 if plsql or query else call.count)
-        fetch = (call.count if call.options & FETCH else call.prefetch) if query else 0
+        fetch = (call.count if call.options & FETCH else 0) + call.prefetch if query else 0
         self.run(cursor, rows, reply, fetch, call.options, mode)
 
     def reexecute(self, r, reply):
