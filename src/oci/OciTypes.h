@@ -83,9 +83,14 @@ enum TAttribute : uint32_t {
     AttrSSLOptions = 10005, AttrSSHOptions = 10006, AttrHttpOptions = 10007, AttrProxyOptions = 10008,
 };
 
+// What callbacks of dynamic binds and defines say of a piece, and answer.
+enum TPiece : uint8_t { PieceOne = 0, PieceFirst = 1, PieceNext = 2, PieceLast = 3 };
+constexpr int32_t ContinueCode = -24200;
+
 // Modes of OCIStmtExecute (a bit set) and of OCIEnvCreate.
 enum TMode : uint32_t {
     ModeDefault = 0,
+    ModeDynamic = 2,  // of a bind or define: callbacks exchange the values
     ModeDescribeOnly = 0x10,
     ModeCommitOnSuccess = 0x20,
     ModeParseOnly = 0x100,

@@ -1,0 +1,255 @@
+#include "oracle/Command.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "base/Text.h"
+#include "oracle/Connection.h"
+#include "oracle/OraConverters.h"
+#include "oracle/OraSQLInfo.h"
+#include "oravalues/OraParser.h"
+
+namespace lumaris {
+
+namespace {
+
+TNumberLimits::TPair ParsePrecisionScale(std::string_view text) {
+    size_t comma = text.find(',');
+    TNumberLimits::TPair pair{int32_t(ToInt64(text.substr(0, comma))), 0};
+    if (comma != text.npos) pair.Scale = int32_t(ToInt64(text.substr(comma + 1)));
+    return pair;
+}
+
+}  // namespace
+
+bool TNumberLimits::SetProp(int code, const TVariant& value) {
+    switch (code) {
+        case 1050: Int16 = value.AsInt32(); return true;
+        case 1024: Int32 = value.AsInt32(); return true;
+        case 1051: Int64 = value.AsInt32(); return true;
+        case 1025: Double = value.AsInt32(); return true;
+        case 1052: BCD = ParsePrecisionScale(value.AsText()); return true;
+        case 1053: FMTBCD = ParsePrecisionScale(value.AsText()); return true;
+        default: return false;
+    }
+}
+
+TOCICommand::TOCICommand() : ownCursor_(MakeRef<TOraCursor>()), cursor_(ownCursor_) { AutoCommit = true; }
+
+TOCICommand::~TOCICommand() {
+    if (GetCursorState() != csInactive) Unprepare();
+}
+
+// --- Statement ---
+
+void TOCICommand::SetConnection(TQVConnection* connection) {
+    if (connection == GetConnection()) return;
+    if (GetCursorState() != csInactive) Unprepare();
+    TQVCommand::SetConnection(connection);
+    oraConnection_ = static_cast<TOCIConnection*>(connection);
+}
+
+void TOCICommand::CheckSession() const {
+    if (!oraConnection_) throw EError("Session is not defined");
+    if (!oraConnection_->GetConnected()) throw EError("Session is not connected");
+}
+
+void TOCICommand::CheckActive() const {
+    if (GetCursorState() == csInactive) throw EError("Cursor must be opened");
+}
+
+const TSvcCtxRef& TOCICommand::CurrentSvcCtx() {
+    if (oraConnection_ && oraConnection_->SvcCtx()) svcCtx_ = oraConnection_->SvcCtx();
+    return svcCtx_;
+}
+
+void TOCICommand::Prepare() {
+    CheckSession();
+    if (GetCursorState() != csInactive) return;
+    CurrentSvcCtx();
+    cursor_->Init(svcCtx_);
+    rowsProcessed_ = fetchedRows_ = 0;
+    errorOffset_ = 0;
+    for (size_t i = 0; i < Params().Count(); ++i) Param(i).ForgetBind();
+    text_ = TStatementText(GetSQL());
+    {
+        auto lock = svcCtx_->Lock();
+        TOCIText text(text_.Text().empty() ? std::string_view(" ") : text_.Text(), svcCtx_->Environment->Unicode);
+        constexpr uint32_t nativeSyntax = 1;
+        Check(svcCtx_->API.OCIStmtPrepare3(svcCtx_->Handle(), cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), text.Data(),
+                                           text.Size(), nativeSyntax, oci::ModeDefault));
+    }
+    switch (StmtAttr(oci::AttrStmtType)) {
+        case 1: sqlType_ = SqlSelect; break;
+        case 2: sqlType_ = SqlUpdate; break;
+        case 3: sqlType_ = SqlDelete; break;
+        case 4: sqlType_ = SqlInsert; break;
+        case 8: case 9: sqlType_ = SqlBlock; break;
+        case 16: sqlType_ = SqlMerge; break;
+        default: sqlType_ = SqlUnknown;
+    }
+    TQVCommand::Prepare();
+}
+
+void TOCICommand::Unprepare() {
+    FreeImplicitResults();
+    for (size_t i = 0; i < Params().Count(); ++i) Param(i).ForgetBind();
+    SetCursor(nullptr);
+    ownCursor_->FreeCursor();
+    sqlType_ = SqlUnknown;
+    TQVCommand::Unprepare();
+}
+
+void TOCICommand::SetCursor(TRef<TOraCursor> cursor) {
+    if (!cursor) cursor = ownCursor_;
+    if (cursor == cursor_) return;
+    cursor_ = std::move(cursor);
+    fetchedRows_ = 0;
+}
+
+TRef<TOraCursor> TOCICommand::NextCursor() {
+    std::vector<TRef<TOraCursor>> cursors = implicitResults_;
+    for (size_t i = 0; i < Params().Count(); ++i) {
+        if (Param(i).GetDataType() == fdtCursor) cursors.emplace_back(static_cast<TOraCursor*>(Param(i).GetItemObject(0).Get()));
+    }
+    auto current = std::find(cursors.begin(), cursors.end(), cursor_);
+    if (current == cursors.end()) return nullptr;
+    auto next = std::find_if(current + 1, cursors.end(), [](auto& cursor) { return cursor && cursor->CanFetch(); });
+    return next == cursors.end() ? nullptr : *next;
+}
+
+bool TOCICommand::RowsReturn() const {
+    return sqlType_ == SqlSelect || (!IsOwnCursor() && GetCursorState() >= csExecuted);
+}
+
+// They belong to the statement that brought them: nobody may read them after it.
+void TOCICommand::FreeImplicitResults() {
+    for (auto& cursor : implicitResults_) {
+        cursor->FreeCursor();
+        cursor->State = csInactive;
+    }
+    implicitResults_.clear();
+}
+
+void TOCICommand::BreakExec() {
+    if (GetCursorState() != csInactive) oraConnection_->BreakExec();
+}
+
+void TOCICommand::Fail(int32_t status) { oraConnection_->ProcessError(*svcCtx_, status); }
+
+uint32_t TOCICommand::StmtAttr(oci::TAttribute attribute) {
+    uint32_t value = 0;
+    Check(svcCtx_->API.OCIAttrGet1(cursor_->GetOCIStmt(), oci::HandleStmt, &value, nullptr, attribute, svcCtx_->ErrorHandle()));
+    return value;
+}
+
+// --- The text's parameters ---
+
+// Finds ":name" and "?". The latter become ":p1", ":p2"... in the text for the server. A
+// name that is used twice gives one parameter.
+std::string TOCICommand::ParseSQL(std::string_view text, TParamDescs* params, std::string_view renamePrefix) {
+    if (!renamePrefix.empty()) return TQVCommand::ParseSQL(text, params, renamePrefix);
+    paramsInfo_.clear();
+    if (!ScanParams || !params) return std::string(text);
+    params->Clear();
+    if (text.find_first_of(":?") == text.npos) return std::string(text);
+
+    struct TMarker { size_t Position; std::string Name; };  // no name: a "?"
+    std::vector<TMarker> markers;
+    std::unordered_map<std::string, bool> names;  // in upper case: has its parameter
+    TOraParser parser(text);
+    parser.OmitComment = true;
+    std::string_view lexem;
+    for (int code; (code = parser.GetNext(lexem)) != lcEnd;) {
+        // The body of a trigger has ":new" and ":old", which are no parameters.
+        if (code == kwCreate || code == kwTrigger) break;
+        if (code == scQuestion) {
+            markers.push_back({size_t(parser.GetCurrPos()) - 1, {}});
+        } else if (code == scColon) {
+            code = parser.GetNextWithoutKeywords(lexem);
+            if (code == lcIdent || code == lcNumber) {
+                markers.push_back({size_t(parser.GetCurrPos()), std::string(lexem)});
+                names[AsciiUpper(lexem)] = false;
+            } else {
+                parser.Back();
+            }
+        }
+    }
+
+    std::string result;
+    size_t done = 0;
+    int number = 0;
+    for (TMarker& marker : markers) {
+        if (marker.Name.empty()) {
+            do marker.Name = Format("p%d", ++number); while (names.contains(AsciiUpper(marker.Name)));
+            result.append(text, done, marker.Position - done).append(":").append(marker.Name);
+            done = marker.Position + 1;
+        } else if (std::exchange(names[AsciiUpper(marker.Name)], true)) {
+            continue;
+        }
+        AddParam()->SetName(marker.Name);
+    }
+    return result.append(text.substr(done));
+}
+
+void TOCICommand::ParseSQLType() {
+    ParsedSQLType = qtUnknown;
+    TOraParser parser(GetSQL());
+    parser.OmitComment = true;
+    int code;
+    do code = parser.GetNextCode(); while (code == scOpenBracket);
+    switch (code) {
+        case kwDelete: ParsedSQLType = qtDelete; break;
+        case kwInsert: ParsedSQLType = qtInsert; break;
+        case kwUpdate: ParsedSQLType = qtUpdate; break;
+        case kwSelect: case kwWith: ParsedSQLType = qtSelect; break;
+        default: break;
+    }
+}
+
+std::unique_ptr<TSQLParser> TOCICommand::CreateParser(std::string_view text) const {
+    return std::make_unique<TOraParser>(text);
+}
+const TSQLInfo& TOCICommand::GetSQLInfo() const { return TOCISQLInfo::Instance(); }
+const TConverterManager& TOCICommand::GetConverterManager() const { return TOraConverterManager::Instance(); }
+
+// --- Properties ---
+
+void TOCICommand::SetProp(int code, const TVariant& value) {
+    if (Limits.SetProp(code, value)) return;
+    switch (code) {
+        case 36: AllAsText = value.AsBool(); break;
+        case 92: CallTimeout = value.AsInt32(); break;
+        case 95: case 1054: break;  // accepted for the callers' sake
+        case 1010: LobsInMemory = value.AsBool(); break;
+        case 1014: KeepRowId = value.AsBool(); break;
+        case 1019: RawAsText = value.AsBool(); break;
+        case 1020: NumbersAsText = value.AsBool(); break;
+        case 1026: TemporaryLobs = value.AsBool(); break;
+        case 1056: OnlyIntegers = value.AsBool(); break;
+        case 1068: NamedNotation = value.AsBool(); break;
+        case 1070: LobPrefetchSize = value.AsInt32(); break;
+        default: TQVCommand::SetProp(code, value);
+    }
+}
+
+TVariant TOCICommand::GetProp(int code) {
+    switch (code) {
+        case 8: return sqlType_;
+        case 9: return GetRowsProcessed();
+        case 36: return AllAsText;
+        case 92: return CallTimeout;
+        case 95: return false;
+        case 1004: return GetErrorOffset();
+        case 1010: return LobsInMemory;
+        case 1014: return KeepRowId;
+        case 1019: return RawAsText;
+        case 1020: return NumbersAsText;
+        case 1026: return TemporaryLobs;
+        case 1068: return NamedNotation;
+        case 1070: return LobPrefetchSize;
+        default: return TQVCommand::GetProp(code);
+    }
+}
+
+}  // namespace lumaris

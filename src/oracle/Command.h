@@ -1,0 +1,147 @@
+// The Oracle command: a statement with its parameters, its execution and its rows.
+#pragma once
+
+#include "access/Command.h"
+#include "oracle/Cursor.h"
+#include "oracle/Param.h"
+#include "oracle/StatementText.h"
+
+namespace lumaris {
+
+class TFieldDesc;
+class TOCIConnection;
+class TOCIFieldDesc;
+
+// What a statement does, in the server's own numbers. Others occur too.
+enum TSQLFunction : uint16_t {
+    SqlUnknown = 0,  // until it has run
+    SqlInsert = 3, SqlSelect = 4, SqlUpdate = 5, SqlDelete = 9, SqlBlock = 34, SqlMerge = 189,
+};
+
+// Up to which precision and scale a NUMBER becomes which type. -1 in a command's limits
+// means the connection's.
+struct TNumberLimits {
+    int32_t Int16 = -1;     // 1050: digits
+    int32_t Int32 = -1;     // 1024
+    int32_t Int64 = -1;     // 1051
+    int32_t Double = -1;    // 1025
+    struct TPair { int32_t Precision = -1, Scale = 0; };
+    TPair BCD, FMTBCD;      // 1052, 1053: "precision,scale"
+
+    bool SetProp(int code, const TVariant& value);  // false for other codes
+};
+
+// Used as: SetConnection, SetSQL, fill the parameters, Execute. A statement that runs again
+// and again is prepared first: then each further run sends the values alone.
+//
+// A query is executed by Execute and read through the record set that owns the command.
+class TOCICommand final : public TQVCommand {
+public:
+    TOCICommand();
+    ~TOCICommand() override;
+
+    int32_t CallTimeout = 0;       // 92: seconds for each call; 0: no limit
+    bool AllAsText = false;        // 36: NUMBER, DATE and RAW columns become text
+    bool LobsInMemory = true;      // 1010: LOBs are read with their row
+    bool KeepRowId = false;        // 1014: GetRowId tells the row that the statement touched
+    bool RawAsText = true;         // 1019
+    bool NumbersAsText = false;    // 1020
+    bool TemporaryLobs = false;    // 1026: LOB parameters are sent ahead of the statement
+    bool OnlyIntegers = false;     // 1056: NUMBER becomes an integer or a double
+    bool NamedNotation = false;    // 1068: procedure calls name their arguments
+    int32_t LobPrefetchSize = 0;   // 1070
+    TNumberLimits Limits;
+
+    void SetConnection(TQVConnection* connection) override;
+    TOCIConnection* Connection() const { return oraConnection_; }
+
+    void Prepare() override;    // sends nothing
+    void Unprepare() override;
+    void Execute() override;
+    bool IsBatchStatement() override { return true; }
+    void BreakExec();  // from another thread: the call that runs fails with ORA-01013
+
+    void SetProp(int code, const TVariant& value) override;
+    TVariant GetProp(int code) override;
+
+    TCursorState GetCursorState() const override { return cursor_->State; }
+    void SetCursorState(TCursorState state) override { cursor_->State = state; }
+
+    uint16_t SQLType() const { return sqlType_; }  // a TSQLFunction
+    // Of the last execution, or the rows fetched from it so far.
+    int64_t GetRowsProcessed() const { return fetchedRows_ ? fetchedRows_ : rowsProcessed_; }
+    const std::string& GetRowId() const { return rowId_; }
+    // Where the server stopped understanding the text, counted from 0 in GetSQL().
+    int32_t GetErrorOffset() const { return text_.OriginalOffset(errorOffset_); }
+
+    // The cursor that the command works on: its own, or one that was given to it.
+    const TRef<TOraCursor>& GetCursor() const { return cursor_; }
+    void SetCursor(TRef<TOraCursor> cursor);  // none: back to its own
+    bool IsOwnCursor() const { return cursor_ == ownCursor_; }
+    // The result sets that a PL/SQL block returned without parameters.
+    const std::vector<TRef<TOraCursor>>& ImplicitResults() const { return implicitResults_; }
+    // Those, then the cursor parameters: the next one behind the current cursor that has
+    // rows, or none.
+    TRef<TOraCursor> NextCursor();
+    bool RowsReturn() const;
+
+    // Describes the procedure `name` ("pkg.proc", "pkg.proc:2" for the second overload),
+    // makes its arguments the parameters and a block that calls it the statement.
+    void CreateProcCall(const std::string& name, bool describe = true);
+    void DescribeProc(const std::string& name, int overload);
+
+    std::unique_ptr<TSQLParser> CreateParser(std::string_view text) const override;
+    const TSQLInfo& GetSQLInfo() const override;
+    const TConverterManager& GetConverterManager() const override;
+
+    // --- For the record set ---
+
+    // How the NUMBER, TIMESTAMP... column becomes a field when no rule says otherwise.
+    uint16_t GetDefaultFieldType(uint16_t dbType, int32_t length, int32_t scale, bool longStrings) const;
+    // Brings the description of a query's columns without running it.
+    void DescribeQuery();
+    // Fetches up to `rows` rows into the defines; the state becomes csFetched behind the last.
+    uint32_t FetchRows(uint32_t rows);
+
+    // Raises the error of a call, through the connection's error processing.
+    void Check(int32_t status) { if (status != oci::Success) Fail(status); }
+    const TSvcCtxRef& CurrentSvcCtx();
+
+protected:
+    std::unique_ptr<TParamDesc> CreateParamDesc() override { return std::make_unique<TOraParamDesc>(this); }
+    std::string ParseSQL(std::string_view text, TParamDescs* params, std::string_view renamePrefix) override;
+    void ParseSQLType() override;
+
+private:
+    TOraParamDesc& Param(size_t index) { return static_cast<TOraParamDesc&>(Params()[index]); }
+    void Fail(int32_t status);
+    void CheckSession() const;
+    void CheckActive() const;
+
+    // Binding and execution
+    void ExecutePrepared();
+    void BindParams();
+    void BindParam(TOraParamDesc& param);
+    void WriteLobs(TOraParamDesc& param, bool temporary);
+    void ReadOutputs();
+    int32_t Run(uint32_t mode);
+    void ReadRowId();
+    void CollectImplicitResults();
+    void FreeImplicitResults();
+    // An attribute of the statement, whatever its width.
+    uint32_t StmtAttr(oci::TAttribute attribute);
+
+    TOCIConnection* oraConnection_ = nullptr;
+    TSvcCtxRef svcCtx_;
+    TRef<TOraCursor> ownCursor_;
+    TRef<TOraCursor> cursor_;
+    std::vector<TRef<TOraCursor>> implicitResults_;
+    TStatementText text_{""};
+    uint16_t sqlType_ = SqlUnknown;
+    int64_t rowsProcessed_ = 0;
+    int64_t fetchedRows_ = 0;
+    int32_t errorOffset_ = 0;
+    std::string rowId_;
+};
+
+}  // namespace lumaris

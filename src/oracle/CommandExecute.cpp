@@ -1,0 +1,250 @@
+// How a command binds its parameters, runs and fetches.
+//
+// What a run costs: one call to the server, and one more for each LOB that is sent or read
+// back. Binds stay as long as the parameters keep their memory, so a repeated statement
+// sends its values and nothing else.
+
+#include <algorithm>
+
+#include "base/Text.h"
+#include "oracle/CallTimeout.h"
+#include "oracle/Command.h"
+#include "oracle/Connection.h"
+#include "oracle/Lob.h"
+
+namespace lumaris {
+
+namespace {
+
+constexpr int32_t MaxLongSize = 0x7FFFFFFF;
+
+bool IsInput(TParamDirection type) { return type == pdUnknown || type == pdInput || type == pdInputOutput; }
+bool IsOutput(TParamDirection type) { return type != pdInput; }
+
+}  // namespace
+
+void TOCICommand::Execute() {
+    if (GetCursorState() == csExecuting) return;
+    bool prepared = GetPrepared();
+    auto finish = [&] {
+        BatchIters = 1;
+        BatchOffset = 0;
+        if (!prepared && GetCursorState() != csInactive) Unprepare();
+    };
+    try {
+        if (!prepared) Prepare();
+        BindParams();
+        ExecutePrepared();
+    } catch (...) {
+        finish();
+        throw;
+    }
+    finish();
+}
+
+// --- Binding ---
+
+void TOCICommand::BindParams() {
+    auto lock = svcCtx_->Lock();
+    for (size_t i = 0; i < Params().Count(); ++i) BindParam(Param(i));
+    SetCursorState(csBound);
+}
+
+void TOCICommand::BindParam(TOraParamDesc& param) {
+    int32_t count = BatchIters + BatchOffset;
+    bool isArray = count > 1;
+    if (isArray && param.GetArraySize() < count) {
+        throw EError(Format("%s parameter must be array with length %d", param.GetName(), BatchIters));
+    }
+    if (param.GetDataType() == fdtUnknown) param.SetDataType(fdtString);  // NULL of any type
+    param.PrepareObjects(svcCtx_);
+    if (param.bindHandle_) return;
+
+    const TOciTable& api = svcCtx_->API;
+    void* error = svcCtx_->ErrorHandle();
+    const auto& form = param.form_;
+    void* value = param.values_.data();
+    int32_t size = form.ItemSize;
+    uint32_t mode = oci::ModeDefault;
+    uint32_t maxArray = 0;
+    uint32_t* currentArray = nullptr;
+    if (param.GetDataType() == fdtCursor) {
+        value = param.ItemCursor(0).GetOCIStmtPtr();
+        size = sizeof(void*);
+    } else if (IsLongType(param.GetDataType())) {
+        value = nullptr;
+        size = MaxLongSize;
+        mode = oci::ModeDynamic;
+    }
+    if (param.IsTable) {
+        maxArray = param.tableLength_ = uint32_t(param.GetArraySize());
+        currentArray = &param.tableLength_;
+    }
+
+    void* bind = nullptr;
+    TOCIText name(param.GetName(), svcCtx_->Environment->Unicode);
+    Check(api.OCIBindByName(cursor_->GetOCIStmt(), &bind, error, name.Data(), int32_t(name.Size()), value, size,
+                            form.ExternalType, param.indicators_.data(),
+                            form.HasLength ? param.lengths_.data() : nullptr, nullptr, maxArray, currentArray, mode));
+    if (mode == oci::ModeDynamic) {
+        Check(api.OCIBindDynamic(bind, error, &param, reinterpret_cast<void*>(&TOraParamDesc::GiveValue), &param,
+                                 reinterpret_cast<void*>(&TOraParamDesc::TakePiece)));
+    }
+    if (isArray || param.IsTable) {
+        Check(api.OCIBindArrayOfStruct(bind, error, uint32_t(form.ItemSize), sizeof(int16_t), sizeof(uint16_t), 0));
+    }
+    auto set = [&](oci::TAttribute attribute, auto number) {
+        Check(api.OCIAttrSet1(bind, oci::HandleBind, &number, 0, attribute, error));
+    };
+    if (param.GetNational()) set(oci::AttrCharsetForm, uint8_t(2));
+    if (param.IsWideText() || param.GetDataType() == fdtWideMemo) set(oci::AttrCharsetId, uint16_t(CharsetUtf16));
+    else if (svcCtx_->Environment->Unicode) set(oci::AttrCharsetId, uint16_t(CharsetUtf8));
+    param.bindHandle_ = bind;
+}
+
+// --- Running ---
+
+void TOCICommand::ExecutePrepared() {
+    bool autoCommit = AutoCommit && oraConnection_->AutoCommit && sqlType_ != SqlSelect;
+    bool commitsItself = autoCommit;
+    for (size_t i = 0; i < Params().Count(); ++i) {
+        if (!IsLobType(Param(i).GetDataType()) || !IsInput(Param(i).GetParamType())) continue;
+        if (TemporaryLobs) WriteLobs(Param(i), true);
+        else commitsItself = false;  // the contents follow the statement
+    }
+
+    FreeImplicitResults();
+    Run(commitsItself ? oci::ModeCommitOnSuccess : oci::ModeDefault);
+
+    if (KeepRowId) ReadRowId();
+    if (sqlType_ == SqlBlock) CollectImplicitResults();
+    if (rowsProcessed_ > 0) ReadOutputs();
+    if (autoCommit && !commitsItself) oraConnection_->GetInternalTransaction().Commit();
+}
+
+int32_t TOCICommand::Run(uint32_t mode) {
+    CheckActive();
+    TCursorState before = GetCursorState();
+    SetCursorState(csExecuting);
+    void* stmt = cursor_->GetOCIStmt();
+    uint32_t iterations = sqlType_ == SqlSelect ? 0 : uint32_t(BatchIters + BatchOffset);
+    uint32_t offset = sqlType_ == SqlSelect ? 0 : uint32_t(BatchOffset);
+    int32_t status;
+    try {
+        {
+            auto lock = svcCtx_->Lock();
+            TCallWatch watch(*oraConnection_, CallTimeout);
+            status = svcCtx_->API.OCIStmtExecute(svcCtx_->Handle(), stmt, svcCtx_->ErrorHandle(), iterations, offset,
+                                                 nullptr, nullptr, mode);
+        }
+        errorOffset_ = int32_t(StmtAttr(oci::AttrParseErrorOffset));
+        if (status == oci::NoData) status = oci::Success;  // no row was found, or touched
+        Check(status);
+    } catch (...) {
+        if (GetCursorState() != csInactive) SetCursorState(before);
+        throw;
+    }
+    fetchedRows_ = 0;
+    if (mode == oci::ModeDescribeOnly) {
+        SetCursorState(before);
+        return status;
+    }
+    rowsProcessed_ = StmtAttr(oci::AttrRowCount);
+    if (sqlType_ == SqlUnknown) sqlType_ = uint16_t(StmtAttr(oci::AttrSqlFunction));
+    SetCursorState(csExecuted);
+    for (size_t i = 0; i < Params().Count(); ++i) {
+        if (Param(i).GetDataType() != fdtCursor) continue;
+        // A block may leave it closed.
+        constexpr uint32_t executed = 2;
+        TOraCursor& cursor = Param(i).ItemCursor(0);
+        bool isOpen = svcCtx_->GetAttr(cursor.GetOCIStmt(), oci::HandleStmt, oci::AttrStmtState) == executed;
+        cursor.State = isOpen ? csExecuted : csInactive;
+    }
+    return status;
+}
+
+void TOCICommand::DescribeQuery() { Run(oci::ModeDescribeOnly); }
+
+void TOCICommand::WriteLobs(TOraParamDesc& param, bool temporary) {
+    for (int32_t i = 0; i < std::max(param.GetArraySize(), 1); ++i) {
+        if (param.GetItemNull(i)) continue;
+        TRef<TOraLob> lob = param.GetItemLob(i);
+        if (temporary) lob->CreateTemporary();
+        lob->WriteLob();
+    }
+    if (temporary) param.PrepareObjects(svcCtx_);
+}
+
+void TOCICommand::ReadOutputs() {
+    for (size_t i = 0; i < Params().Count(); ++i) {
+        TOraParamDesc& param = Param(i);
+        if (IsLongType(param.GetDataType())) param.pieces_.Finish();
+        if (!IsLobType(param.GetDataType())) continue;
+        if (!TemporaryLobs && IsInput(param.GetParamType())) WriteLobs(param, false);
+        if (!IsOutput(param.GetParamType()) || param.GetParamType() == pdUnknown) continue;
+        for (int32_t item = 0; item < std::max(param.GetArraySize(), 1); ++item) {
+            if (!param.GetItemNull(item)) param.GetItemLob(item)->ReadLob();
+        }
+    }
+}
+
+void TOCICommand::ReadRowId() {
+    rowId_.clear();
+    const TOciTable& api = svcCtx_->API;
+    void* descriptor = nullptr;
+    Check(api.OCIDescriptorAlloc(svcCtx_->EnvHandle(), &descriptor, oci::DescriptorRowId, 0, nullptr));
+    auto free = [&](void* d) { api.OCIDescriptorFree(d, oci::DescriptorRowId); };
+    std::unique_ptr<void, decltype(free)> owner(descriptor, free);
+    int32_t status = api.OCIAttrGet1(cursor_->GetOCIStmt(), oci::HandleStmt, descriptor, nullptr, oci::AttrRowId, svcCtx_->ErrorHandle());
+    if (status == oci::NoData) return;
+    Check(status);
+    char text[4000];
+    uint16_t size = sizeof text;
+    Check(api.OCIRowidToChar(descriptor, text, &size, svcCtx_->ErrorHandle()));
+    rowId_.assign(text, size);
+}
+
+void TOCICommand::CollectImplicitResults() {
+    uint32_t count = StmtAttr(oci::AttrImplicitResultCount);
+    for (uint32_t i = 0; i < count; ++i) {
+        auto cursor = MakeRef<TOraCursor>();
+        cursor->Init(svcCtx_);
+        constexpr uint32_t selectResult = 1;
+        uint32_t type = 0;
+        void* result = nullptr;
+        Check(svcCtx_->API.OCIStmtGetNextResult(cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), &result, &type, i));
+        if (type != selectResult) throw EError("Unknown result set rtype.");
+        cursor->AdoptStmt(result);
+        cursor->State = csExecuted;
+        implicitResults_.push_back(std::move(cursor));
+    }
+}
+
+// --- Fetching ---
+
+uint32_t TOCICommand::FetchRows(uint32_t rows) {
+    CheckActive();
+    int32_t status;
+    {
+        auto lock = svcCtx_->Lock();
+        TCallWatch watch(*oraConnection_, CallTimeout);
+        constexpr uint16_t fetchNext = 2;
+        status = svcCtx_->API.OCIStmtFetch(cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), rows, fetchNext, oci::ModeDefault);
+    }
+    if (status != oci::NoData && status != oci::Success) {
+        try {
+            Check(status);
+        } catch (...) {
+            Unprepare();
+            throw;
+        }
+    }
+    // The server counts in 32 bits; a long query passes that more than once.
+    uint32_t fetched = StmtAttr(oci::AttrRowCount) - uint32_t(fetchedRows_);
+    fetchedRows_ += fetched;
+    if (status == oci::NoData) SetCursorState(csFetched);
+    else if (GetCursorState() < csFetching) SetCursorState(csFetching);
+    return fetched;
+}
+
+}  // namespace lumaris

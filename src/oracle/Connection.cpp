@@ -1,0 +1,215 @@
+#include "oracle/Connection.h"
+
+#include <set>
+
+#include "base/Text.h"
+#include "oracle/RecordSet.h"
+#include "oracle/Transaction.h"
+
+namespace lumaris {
+
+namespace {
+
+// All connections of the process, for the module's end.
+struct TConnections {
+    std::recursive_mutex Mutex;
+    std::set<TOCIConnection*> List;
+    std::mutex LogonMutex;  // one attach or logon at a time
+};
+
+TConnections& Connections() {
+    static auto* connections = new TConnections;  // never destroyed: connections may outlive static objects
+    return *connections;
+}
+
+enum TCredentials : uint32_t { DatabaseUser = 1, External = 2 };
+
+uint32_t SessionMode(uint8_t connectMode) {
+    constexpr uint32_t modes[] = {0, 4, 2, 0x8000, 0x20000, 0x40000, 0x80000};
+    return connectMode < std::size(modes) ? modes[connectMode] : 0;
+}
+
+}  // namespace
+
+TOCIConnection::TOCIConnection() : TQVConnection(std::make_unique<TOCITransaction>()) {
+    AutoCommit = true;
+    std::lock_guard lock(Connections().Mutex);
+    Connections().List.insert(this);
+}
+
+TOCIConnection::~TOCIConnection() {
+    Shutdown();
+    std::lock_guard lock(Connections().Mutex);
+    Connections().List.erase(this);
+}
+
+void DisconnectAll() noexcept {
+    std::lock_guard lock(Connections().Mutex);
+    for (TOCIConnection* connection : Connections().List) {
+        try {
+            connection->Disconnect();
+        } catch (...) {
+            // The next one must go too.
+        }
+    }
+}
+
+// --- Logon and logoff ---
+
+TSvcCtxRef TOCIConnection::MakeSvcCtx() const {
+    if (!Direct) throw EError("OCI is not loaded.");
+    return std::make_shared<TOCISvcCtx>(TOCIEnvironment::Direct(UnicodeEnvironment), UseUnicode, ThreadSafety);
+}
+
+void TOCIConnection::Connect(const std::string& connectString) {
+    if (Connected) return;
+    svcCtx_ = MakeSvcCtx();
+    try {
+        Logon();
+        Connected = true;
+        SetUpSession();
+        TQVConnection::Connect(connectString);
+    } catch (const EFailOver&) {
+        if (!Connected) throw;  // else the error hook has connected already
+    } catch (...) {
+        std::exception_ptr error = std::current_exception();
+        try {
+            if (Connected) Disconnect();
+        } catch (...) {
+            // The first error tells more.
+        }
+        ReleaseSession();
+        std::rethrow_exception(error);
+    }
+}
+
+// Names the server for a service context and hands over the options of the transport.
+// Nothing is sent before the session begins.
+void TOCIConnection::Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server) {
+    const TOciTable& api = svcCtx.API;
+    int32_t status;
+    {
+        std::lock_guard lock(Connections().LogonMutex);
+        TOCIText name(Server, svcCtx.Environment->Unicode);
+        status = api.OCIServerAttach(server.Get(), svcCtx.ErrorHandle(), name.Data(), int32_t(name.Size()), oci::ModeDefault);
+    }
+    svcCtx.Check(status);
+    void* handle = svcCtx.Handle();
+    auto setAddress = [&](oci::TAttribute attribute, void* value) {
+        svcCtx.Check(api.OCIAttrSet1(handle, oci::HandleSvcCtx, value, 0, attribute, svcCtx.ErrorHandle()));
+    };
+    setAddress(oci::AttrServer, server.Get());
+    svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrConnectTimeout, ConnectionTimeout);
+    if (UseUnicode) svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrCharsetId, uint16_t(CharsetUtf16));
+    else if (!CharsetName.empty()) svcCtx.SetTextAttr(handle, oci::HandleSvcCtx, oci::AttrCharsetName, CharsetName);
+    svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrIPVersion, int32_t(IPVersion));
+    setAddress(oci::AttrHttpOptions, &HttpOptions);
+    setAddress(oci::AttrProxyOptions, &ProxyOptions);
+    setAddress(oci::AttrSSLOptions, &SSLOptions);
+    setAddress(oci::AttrSSHOptions, &SSHOptions);
+}
+
+void TOCIConnection::Logon() {
+    if (UnicodeEnvironment && !UseUnicode) {
+        throw EError("UseUnicode option must be set to True for Unicode OCI environment");
+    }
+    TOCISvcCtx& svcCtx = *svcCtx_;
+    svcCtx.AllocHandle();
+    server_ = svcCtx.Environment->AllocHandle(oci::HandleServer);
+    session_ = svcCtx.Environment->AllocHandle(oci::HandleSession);
+    Attach(svcCtx, server_);
+
+    void* session = session_.Get();
+    if (!ClientIdentifier.empty()) svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrClientId, ClientIdentifier);
+    if (!Username.empty()) {
+        svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrUserName, Username);
+        svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrPassword, Password);
+    }
+    int32_t status;
+    {
+        std::lock_guard lock(Connections().LogonMutex);
+        status = svcCtx.API.OCISessionBegin(svcCtx.Handle(), svcCtx.ErrorHandle(), session,
+                                            Username.empty() ? External : DatabaseUser, SessionMode(ConnectMode));
+    }
+    Check(status);
+    Check(svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, session, 0, oci::AttrSession, svcCtx.ErrorHandle()));
+}
+
+void TOCIConnection::Disconnect() {
+    if (!Connected) return;
+    Connected = false;
+    std::exception_ptr error;
+    if (svcCtx_ && svcCtx_->Handle()) {
+        try {
+            const TOciTable& api = svcCtx_->API;
+            int32_t ended = api.OCISessionEnd(svcCtx_->Handle(), svcCtx_->ErrorHandle(), session_.Get(), oci::ModeDefault);
+            svcCtx_->Check(ended);
+            svcCtx_->Check(api.OCIServerDetach(server_.Get(), svcCtx_->ErrorHandle(), oci::ModeDefault));
+        } catch (...) {
+            error = std::current_exception();
+        }
+    }
+    ReleaseSession();
+    if (error) std::rethrow_exception(error);
+}
+
+// Frees what belongs to the session and forgets what the server said.
+void TOCIConnection::ReleaseSession() noexcept {
+    if (svcCtx_) svcCtx_->FreeHandle();
+    session_.Free();
+    server_.Free();
+    svcCtx_.reset();
+    banner_.clear();
+    version_.clear();
+    currentSchema_.clear();
+    sessionUser_.clear();
+    for (TNlsEntry& entry : nls_) if (!entry.SetByUser) entry.Value.clear();
+}
+
+void TOCIConnection::ChangePassword(const std::string& newPassword) {
+    TSvcCtxRef svcCtx = svcCtx_;
+    TOCIHandle server, session;
+    if (!Connected) {
+        svcCtx = MakeSvcCtx();
+        svcCtx->AllocHandle();
+        server = svcCtx->Environment->AllocHandle(oci::HandleServer);
+        session = svcCtx->Environment->AllocHandle(oci::HandleSession);
+        Attach(*svcCtx, server);
+        svcCtx->Check(svcCtx->API.OCIAttrSet1(svcCtx->Handle(), oci::HandleSvcCtx, session.Get(), 0, oci::AttrSession,
+                                              svcCtx->ErrorHandle()));
+    }
+    bool unicode = svcCtx->Environment->Unicode;
+    TOCIText user(Username, unicode), oldText(Password, unicode), newText(newPassword, unicode);
+    constexpr uint32_t logsOn = 8;
+    svcCtx->Check(svcCtx->API.OCIPasswordChange(svcCtx->Handle(), svcCtx->ErrorHandle(), user.Data(), user.Size(),
+                                                oldText.Data(), oldText.Size(), newText.Data(), newText.Size(), logsOn));
+    if (!Connected) {
+        svcCtx->API.OCISessionEnd(svcCtx->Handle(), svcCtx->ErrorHandle(), session.Get(), oci::ModeDefault);
+        svcCtx->FreeHandle();
+    }
+}
+
+void TOCIConnection::BreakExec() {
+    if (Connected) svcCtx_->Break();
+}
+
+// --- Errors ---
+
+void TOCIConnection::ProcessError(const TOCISvcCtx& svcCtx, int32_t status) {
+    constexpr int compiledWithErrors = 24344;
+    std::string text;
+    lastError_ = GetOraError(svcCtx.Errors(), status, text);
+    EOraError error(lastError_, std::string(TrimRight(text)));
+    if (status == oci::SuccessWithInfo && lastError_ != compiledWithErrors) {
+        if (OnInfoMessage) OnInfoMessage(error);
+        return;
+    }
+    bool fail = true;
+    DoError(error, fail);
+    if (!fail) throw EAbort();
+    throw error;
+}
+
+std::unique_ptr<TQVRecordSet> TOCIConnection::CreateRecordSet() { return std::make_unique<TOCIRecordSet>(); }
+
+}  // namespace lumaris

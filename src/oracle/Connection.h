@@ -1,0 +1,136 @@
+// The Oracle connection: one session, its settings and what is known of its server.
+#pragma once
+
+#include <array>
+
+#include "access/Connection.h"
+#include "oracle/CallTimeout.h"
+#include "oracle/Command.h"
+#include "oracle/Contexts.h"
+
+namespace lumaris {
+
+enum TConnectMode : uint8_t { cmNormal, cmSysOper, cmSysDBA, cmSysASM, cmSysBackup, cmSysDG, cmSysKM };
+enum TOptimizerMode : uint8_t {
+    omDefault, omFirstRows1000, omFirstRows100, omFirstRows10, omFirstRows1, omFirstRows, omAllRows, omChoose, omRule
+};
+// The session's formats that can be chosen, or read.
+enum TNlsParam : uint8_t { nlsDateLanguage, nlsDateFormat, nlsNumericCharacters, nlsTimeStampFormat, nlsTimeStampTZFormat };
+
+// An operation that an error hook ended without an error.
+class EAbort : public EError {
+public:
+    EAbort() : EError("Operation aborted") {}
+};
+
+// The options are plain members, also reached by their property codes. Those marked with *
+// take effect at once in an open session when they are set by their code; the rest count
+// from the next Connect, or for the next statement.
+//
+// Connect sends nothing but the logon itself, unless a schema or a format is set.
+class TOCIConnection final : public TQVConnection {
+public:
+    TOCIConnection();
+    ~TOCIConnection() override;
+
+    bool Direct = false;             // 1043: the only way for now
+    int32_t ConnectionTimeout = 0;   // 4: seconds; 0: as long as the system waits
+    uint8_t IPVersion = ivIPv4;      // 83
+    bool UseUnicode = false;         // 93: text fields and parameters are UTF-16
+    bool UnicodeEnvironment = false; // 1058: so are texts on their way; takes UseUnicode
+    bool ThreadSafety = true;        // 1002: several threads may use the session's objects
+    uint8_t ConnectMode = cmNormal;  // 1008
+    std::string HomeName;            // 1042
+    std::string CharsetName;         // 1015: in which the server sends text
+    std::string ClientIdentifier;    // 1044*
+    uint8_t OptimizerMode = omDefault;  // 1045*
+    std::string Schema;              // 1047*
+
+    // How columns become fields.
+    TNumberLimits Limits{0, 9, 0, 15, {14, 4}, {39, 39}};
+    bool EnableIntegers = true;       // 1011
+    bool EnableNumbers = false;       // 1022: NUMBERs that fit no other type keep their own
+    bool EnableInt64 = false;         // 1057
+    bool TimeStampsAsText = false;    // 1048
+    bool IntervalsAsText = false;     // 1049
+    bool UnicodeLobs = true;          // 1060: CLOBs are UTF-16 when UseUnicode is on
+
+    void SetProp(int code, const TVariant& value) override;
+    TVariant GetProp(int code) override;
+    void Assign(const TQVConnection& source) override;
+
+    void Connect(const std::string& connectString = {}) override;
+    void Disconnect() override;
+    void Ping() override;
+    bool CheckIsValid() override;
+    // Without a session, one is opened for it. The stored password stays.
+    void ChangePassword(const std::string& newPassword);
+    // Ends the call that runs in another thread; it fails there with ORA-01013.
+    void BreakExec();
+
+    std::string GetServerVersion() override;      // "19.3.0.0.0"
+    std::string GetServerVersionFull() override;  // the banner
+    std::string GetClientVersion() override { return "9.2.0.0.0"; }
+    uint16_t GetServerVersionNumber();  // 19300
+    int32_t GetMaxStringSize() const { return GetConnected() ? 4000 : 0; }
+    const std::string& GetCachedSchema();       // names as the dictionary has them
+    const std::string& GetCachedSessionUser();
+    std::string GetAuditBanner() { return GetBanner(oci::AttrAuditBanner); }
+    std::string GetUnauthorizedAccessBanner() { return GetBanner(oci::AttrUnauthorizedBanner); }
+    // The primary key's columns, or those of the first unique index, separated by ";".
+    std::string GetKeyList(const std::string& tableName);
+
+    void SetCurrentSchema(const std::string& schema);  // empty: the user's own
+    void SetNlsParam(TNlsParam param, const std::string& value);
+    const std::string& GetNlsParam(TNlsParam param);
+
+    std::unique_ptr<TQVCommand> CreateCommand() override { return std::make_unique<TOCICommand>(); }
+    std::unique_ptr<TQVRecordSet> CreateRecordSet() override;
+
+    // The text that a PL/SQL block assigns to its only parameter.
+    std::string QueryText(const std::string& block);
+
+    // None while disconnected.
+    const TSvcCtxRef& SvcCtx() const { return svcCtx_; }
+
+    // Raises the error of a call, after the frame's error handling had its say: the hook
+    // may turn it into EAbort. An information status is handed to OnInfoMessage.
+    void ProcessError(const TOCISvcCtx& svcCtx, int32_t status);
+    std::function<void(const EOraError&)> OnInfoMessage;
+    int LastError() const { return lastError_; }
+
+private:
+    friend class TCallWatch;
+
+    void Check(int32_t status) { if (status != oci::Success) ProcessError(*svcCtx_, status); }
+    void Logon();
+    void SetUpSession();
+    TSvcCtxRef MakeSvcCtx() const;
+    void Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server);
+    void ReleaseSession() noexcept;
+    template <class TSelf, class TUse>
+    static bool VisitOption(TSelf& self, int code, TUse use);
+    void CheckConnected() const;
+    std::string GetBanner(oci::TAttribute attribute);
+
+    void SetOptimizerMode();
+    void SetClientIdentifier();
+    void ReadNlsParams();
+    void InitInternalCommand(TQVCommand& command) override { command.AutoCommit = false; }
+
+    TSvcCtxRef svcCtx_;
+    TOCIHandle server_;
+    TOCIHandle session_;
+    std::unique_ptr<TCallTimeout> timeout_;  // made by the first call with a limit
+    int lastError_ = 0;
+
+    // What the server said, until the disconnect.
+    std::string banner_, version_, currentSchema_, sessionUser_;
+    struct TNlsEntry { std::string Value; bool SetByUser = false; };
+    std::array<TNlsEntry, 5> nls_;
+};
+
+// Disconnects every connection of the process: the module calls it at its end.
+void DisconnectAll() noexcept;
+
+}  // namespace lumaris

@@ -1,0 +1,130 @@
+#include "oracle/ConnectionString.h"
+
+#include "oravalues/ServerInfo.h"
+
+namespace lumaris {
+
+namespace {
+
+// Property codes of the connection, and of parts of its server's name.
+enum : int { PropServer = 3, PropIPVersion = 83, PropDirect = 1043, PartHost = -101, PartPort = -102, PartSID = -103, PartServiceName = -104 };
+
+constexpr std::string_view IPVersions[] = {"ivIPv4", "ivIPv6", "ivIPBoth"};
+constexpr std::string_view ConnectModes[] = {"cmNormal", "cmSysOper", "cmSysDBA", "cmSysASM", "cmSysBackup", "cmSysDG", "cmSysKM"};
+constexpr std::string_view AuthenticationTypes[] = {"atBasic", "atBearerToken"};
+
+struct TRow {
+    const char* Name;
+    std::vector<std::string_view> Aliases;
+    int Code;
+    TVariant Default;  // its kind is the parameter's; "" for texts
+    std::span<const std::string_view> EnumNames = {};
+    std::string_view EnumPrefix = {};
+};
+
+const TRow Rows[] = {
+    {"Direct", {}, PropDirect, false},
+    {"Data Source", {"Server"}, PropServer, ""},
+    {"Home Name", {"HomeName", "Home"}, 1042, ""},
+    {"Host", {}, PartHost, ""},
+    {"Port", {}, PartPort, "1521"},
+    {"IP Version", {"IPVersion"}, PropIPVersion, 0, IPVersions, "iv"},
+    {"Service Name", {"ServiceName"}, PartServiceName, ""},
+    {"SID", {}, PartSID, ""},
+    {"User ID", {"UserID", "UID", "User", "User Name", "UserName"}, 1, ""},
+    {"Password", {"PWD"}, 2, ""},
+    {"Connect Mode", {"ConnectMode"}, 1008, 0, ConnectModes, "cm"},
+    {"Schema", {}, 1047, ""},
+    {"Character Set", {"CharacterSet", "Charset"}, 1015, ""},
+    {"Connection Timeout", {"ConnectionTimeout", "Connect Timeout", "ConnectTimeout"}, 4, 0},
+    {"Use Unicode", {"UseUnicode"}, 93, false},
+    {"Unicode Environment", {"UnicodeEnvironment"}, 1058, false},
+    {"Use SSL", {"UseSSL"}, 64, false},
+    {"Wallet Path", {"WalletPath"}, 1072, ""},
+    {"SSL CA Cert", {"SSL CACert", "SSLCACert"}, 65, ""},
+    {"SSL Cert", {"SSLCert"}, 66, ""},
+    {"SSL Key", {"SSLKey"}, 67, ""},
+    {"SSL Key Password", {"SSLKeyPassword"}, 73, ""},
+    {"SSL ServerCertDN", {"SSL Server CertDN", "SSL Server Cert DN", "SSLServerCertDN"}, 1074, ""},
+    {"Ignore Server Certificate Validity", {"SSLIgnoreServerCertificateValidity"}, 69, false},
+    {"Ignore Server Certificate Constraints", {"SSLIgnoreServerCertificateConstraints"}, 70, false},
+    {"Ignore Server Certificate Insecurity", {"SSLIgnoreServerCertificateInsecurity"}, 72, false},
+    {"Trust Server Certificate", {"SSLTrustServerCertificate"}, 71, false},
+    {"Use Http", {"UseHttp"}, 50, false},
+    {"Http Url", {"HttpUrl"}, 51, ""},
+    {"Http User Name", {"Http Username", "HttpUsername"}, 52, ""},
+    {"Http Password", {"HttpPassword"}, 53, ""},
+    {"Http Token", {"HttpToken"}, 54, ""},
+    {"Http Authentication Type", {"HttpAuthenticationType"}, 55, 0, AuthenticationTypes, "at"},
+    {"Http Trust Server Certificate", {"HttpTrustServerCertificate"}, 56, false},
+    {"Proxy Host Name", {"Proxy Hostname", "ProxyHostname"}, 57, ""},
+    {"Proxy Port", {"ProxyPort"}, 58, 0},
+    {"Proxy User Name", {"Proxy Username", "ProxyUsername"}, 59, ""},
+    {"Proxy Password", {"ProxyPassword"}, 60, ""},
+    {"Use SSH", {"UseSSH"}, 74, false},
+    {"SSH Host Name", {"SSH Hostname", "SSHHostname"}, 75, ""},
+    {"SSH Port", {"SSHPort"}, 76, 22},
+    {"SSH User Name", {"SSH Username", "SSHUsername"}, 77, ""},
+    {"SSH Password", {"SSHPassword"}, 78, ""},
+    {"SSH Client Key", {"SSH ClientKey", "SSHClientKey"}, 79, ""},
+    {"SSH Client Key Password", {"SSH ClientKeyPassword", "SSHClientKeyPassword"}, 82, ""},
+    {"SSH Server Key", {"SSH ServerKey", "SSHServerKey"}, 80, ""},
+    {"SSH Storage Path", {"SSH StoragePath", "SSHStoragePath"}, 81, ""},
+};
+
+TConnectionStringParamPriority PriorityOf(int code) {
+    // The parts are put into the whole, and both mean something in direct connections only.
+    return code == PropDirect ? ppHighest : code == PropServer ? ppHigh : ppNormal;
+}
+
+TConnectionStringParamType TypeOf(const TRow& row) {
+    if (!row.EnumNames.empty()) return ptEnum;
+    return row.Default.Is<bool>() ? ptBoolean : row.Default.IsText() ? ptString : ptInteger;
+}
+
+std::string* PartOf(TDirectServerInfo& server, int code) {
+    switch (code) {
+        case PartHost: return &server.Host;
+        case PartPort: return &server.Port;
+        case PartSID: return &server.SID;
+        case PartServiceName: return &server.ServiceName;
+        default: return nullptr;
+    }
+}
+
+}  // namespace
+
+TOraConnectionStringBuilder::TOraConnectionStringBuilder(TGetProp getProp, TSetProp setProp)
+    : TConnectionStringBuilder(std::move(getProp), std::move(setProp)) {
+    for (const TRow& row : Rows) {
+        AddParam({PriorityOf(row.Code), row.Name, row.Aliases, row.Code, TypeOf(row), row.Default, row.EnumNames, row.EnumPrefix});
+    }
+}
+
+TVariant TOraConnectionStringBuilder::GetParamValue(const TConnectionStringParam& param) {
+    const bool isDirect = GetProp(PropDirect).AsBool();
+    // A connect descriptor has no parts that could stand alone.
+    const bool inParts = isDirect && !GetProp(PropServer).AsText().starts_with('(');
+    TDirectServerInfo server;
+    if (std::string* part = PartOf(server, param.PropCode)) {
+        if (!inParts) return {};
+        server.SetServerName(GetProp(PropServer).AsText());
+        return part->empty() && param.PropCode == PartPort ? TVariant() : TVariant(*part);
+    }
+    if (param.PropCode == PropServer && inParts) return {};
+    if (param.PropCode == PropIPVersion && !isDirect) return {};
+    return GetProp(param.PropCode);
+}
+
+void TOraConnectionStringBuilder::SetParamValue(const TConnectionStringParam& param, const TVariant& value) {
+    TDirectServerInfo server;
+    std::string* part = PartOf(server, param.PropCode);
+    if (!part && param.PropCode != PropIPVersion) return SetProp(param.PropCode, value);
+    if (!GetProp(PropDirect).AsBool()) return;
+    if (!part) return SetProp(param.PropCode, value);
+    server.SetServerName(GetProp(PropServer).AsText());
+    *part = value.AsText();
+    SetProp(PropServer, server.GetServerName());
+}
+
+}  // namespace lumaris

@@ -1,0 +1,125 @@
+// Environments and service contexts: what a call through the entry table needs besides
+// its own arguments.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "oci/OciTable.h"
+#include "oci/OraError.h"
+#include "oracle/Text.h"
+
+namespace lumaris {
+
+// Hands over the entry points of the direct protocol, once, before the first connection.
+// The table must stay where it is.
+void SetDirectTable(const TOciTable* table);
+
+// Owns one handle of the table's OCIHandleAlloc.
+class TOCIHandle {
+public:
+    TOCIHandle() = default;
+    TOCIHandle(const TOciTable& api, void* handle, uint32_t type) : api_(&api), handle_(handle), type_(type) {}
+    TOCIHandle(TOCIHandle&& other) noexcept { *this = std::move(other); }
+    TOCIHandle& operator=(TOCIHandle&& other) noexcept {
+        std::swap(api_, other.api_);
+        std::swap(handle_, other.handle_);
+        std::swap(type_, other.type_);
+        return *this;
+    }
+    ~TOCIHandle() { Free(); }
+
+    void Free() noexcept;
+    void* Get() const { return handle_; }
+    explicit operator bool() const { return handle_; }
+
+private:
+    const TOciTable* api_ = nullptr;
+    void* handle_ = nullptr;
+    uint32_t type_ = 0;
+};
+
+// An environment handle with its error handle, shared by connections.
+class TOCIEnvironment {
+public:
+    // The environment of all direct connections that want texts in UTF-16, or in UTF-8.
+    // Raises EError "OCI is not loaded." before SetDirectTable, "Can't initialize Direct
+    // mode" when the table refuses.
+    static std::shared_ptr<TOCIEnvironment> Direct(bool unicode);
+
+    // A handle made on this environment; raises EOraError when there is none to have.
+    TOCIHandle AllocHandle(oci::THandleType type) const;
+
+    const TOciTable& API;
+    const bool Unicode;  // texts and their error messages are UTF-16
+    void* Handle() const { return handle_.Get(); }
+
+private:
+    TOCIEnvironment(const TOciTable& api, bool unicode);
+
+    TOCIHandle handle_;
+    TOCIHandle errorHandle_;
+};
+
+// What a connection, and everything made on it, calls the server through. Whoever holds a
+// value of the session holds this object too; after the logoff Handle() is null, and calls
+// that only give back server resources are left out.
+class TOCISvcCtx {
+public:
+    TOCISvcCtx(std::shared_ptr<TOCIEnvironment> environment, bool useUnicode, bool threadSafe);
+
+    void AllocHandle() { handle_ = Environment->AllocHandle(oci::HandleSvcCtx); }
+    void FreeHandle() { handle_ = TOCIHandle(); }
+    void* Handle() const { return handle_.Get(); }
+    void* ErrorHandle() const { return errorHandle_.Get(); }
+    void* EnvHandle() const { return Environment->Handle(); }
+
+    // Raises EOraError for a status that is an error; an information status passes.
+    void Check(int32_t status) const {
+        if (status != oci::Success) CheckOraStatus(Errors(), status);
+    }
+    TErrorSource Errors() const { return {API, ErrorHandle(), Environment->Unicode}; }
+
+    // Held around calls to the server when the connection is shared between threads; an
+    // empty lock otherwise. May be taken again by the thread that holds it.
+    std::unique_lock<std::recursive_mutex> Lock() {
+        return threadSafe_ ? std::unique_lock(mutex_) : std::unique_lock<std::recursive_mutex>();
+    }
+
+    // Stops the call that runs in another thread. Its failure shows there.
+    int32_t Break() { return API.OCIBreak(Handle(), breakErrorHandle_.Get()); }
+
+    // An attribute of a service-context, session... handle or of a descriptor.
+    template <class T>
+    void SetAttr(void* target, uint32_t type, oci::TAttribute attribute, T value) const {
+        Check(API.OCIAttrSet1(target, type, &value, 0, attribute, ErrorHandle()));
+    }
+    void SetTextAttr(void* target, uint32_t type, oci::TAttribute attribute, std::string_view text) const;
+    // Integers of any width up to 32 bits come without a sign.
+    uint32_t GetAttr(void* target, uint32_t type, oci::TAttribute attribute) const {
+        uint32_t value = 0;
+        Check(API.OCIAttrGet1(target, type, &value, nullptr, attribute, ErrorHandle()));
+        return value;
+    }
+    std::string GetTextAttr(void* target, uint32_t type, oci::TAttribute attribute) const;
+    void* GetHandleAttr(void* target, uint32_t type, oci::TAttribute attribute) const {
+        void* value = nullptr;
+        Check(API.OCIAttrGet1(target, type, &value, nullptr, attribute, ErrorHandle()));
+        return value;
+    }
+
+    const std::shared_ptr<TOCIEnvironment> Environment;
+    const TOciTable& API;
+    const bool UseUnicode;  // text values travel as UTF-16
+
+private:
+    const bool threadSafe_;
+    std::recursive_mutex mutex_;
+    TOCIHandle errorHandle_;
+    TOCIHandle breakErrorHandle_;  // a thread that breaks must not touch the one in use
+    TOCIHandle handle_;
+};
+
+using TSvcCtxRef = std::shared_ptr<TOCISvcCtx>;
+
+}  // namespace lumaris

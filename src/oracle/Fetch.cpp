@@ -1,0 +1,336 @@
+// How rows come from the call interface into the records.
+
+#include "base/Text.h"
+#include "oracle/Connection.h"
+#include "oracle/Lob.h"
+#include "oracle/NumberConverters.h"
+#include "oracle/RecordSet.h"
+#include "oravalues/DateTime.h"
+#include "oravalues/Number.h"
+
+namespace lumaris {
+
+namespace {
+
+constexpr int32_t MaxFetchRows = 800;
+constexpr size_t MaxBlockSize = 16 << 20;  // bytes; wide rows come in smaller arrays
+constexpr int32_t LengthSize = sizeof(uint16_t);
+
+}  // namespace
+
+struct TOCIRecordSet::TRows {
+    uint8_t* Records;  // the first one; the others follow `Stride` bytes apart
+    size_t Stride;
+    uint8_t* Buffer;   // the rows of the fetch buffer
+    int32_t RowSize;
+    uint32_t Count;
+
+    // Calls use(record, value in the fetch buffer) for every row that has a value there,
+    // and null(record) for the rest.
+    template <class TUse, class TOtherwise>
+    void ForEach(const TColumn& column, TUse use, TOtherwise null) const {
+        uint8_t* record = Records;
+        uint8_t* value = Buffer + column.BufferOffset;
+        for (uint32_t i = 0; i < Count; ++i, record += Stride, value += RowSize) {
+            if (column.Field->IsNullIn(record)) null(record);
+            else use(record, value);
+        }
+    }
+};
+
+// --- The plan ---
+
+TOCIRecordSet::TColumn TOCIRecordSet::PlanColumn(const TQVFieldDesc& field) const {
+    using T = TOCIRecordSet;
+    const int32_t length = field.Length;
+    const uint16_t text = field.Fixed ? oci::TypeFixedChar : oci::TypeChar;
+    constexpr int32_t inBuffer = 0;  // AllocFetchBuffer finds the place
+    switch (field.DataType) {
+        case fdtString: return {&field, text, length, -1, &T::EndText};
+        case fdtWideString: return {&field, text, 2 * length, -1, &T::EndWideText};
+        case fdtExtString: return {&field, text, length, inBuffer, &T::StoreHeapText};
+        case fdtExtWideString: return {&field, text, 2 * length, inBuffer, &T::StoreHeapWideText};
+        case fdtVarBytes: return {&field, oci::TypeRaw, length};
+        case fdtExtVarBytes: return {&field, oci::TypeRaw, length, inBuffer, &T::StoreHeapBytes};
+        case fdtInt16: return {&field, oci::TypeInteger, 2};
+        case fdtInt32: return {&field, oci::TypeInteger, 4};
+        case fdtInt64: return {&field, oci::TypeInteger, 8};
+        case fdtSingle: return {&field, oci::TypeBinaryFloat, 4};
+        case fdtFloat: {
+            bool isBinary = field.SubDataType == fdtBinaryFloat || field.SubDataType == fdtBinaryDouble;
+            return {&field, isBinary ? oci::TypeBinaryDouble : oci::TypeFloat, 8};
+        }
+        case fdtBCD: return {&field, oci::TypeVarNum, sizeof(TOCINumberValue), inBuffer, &T::StoreCurrency};
+        case fdtFMTBCD: return {&field, oci::TypeVarNum, sizeof(TOCINumberValue), -1, &T::StoreDecimals};
+        case fdtNumber: return {&field, oci::TypeVarNum, sizeof(TOCINumberValue)};
+        case fdtDateTime: return {&field, oci::TypeDate, 7};
+        case fdtSQLTimeStamp: return {&field, oci::TypeTimeStampBytes, 11, inBuffer, &T::StoreTimeStamps};
+        case fdtTimeStamp: case fdtTimeStampLTZ: return {&field, oci::TypeTimeStampBytes, 11};
+        case fdtTimeStampTZ: return {&field, oci::TypeTimeStampTZBytes, 13};
+        case fdtIntervalYM: return {&field, oci::TypeIntervalYMBytes, 5};
+        case fdtIntervalDS: return {&field, oci::TypeIntervalDSBytes, 11};
+        case fdtBoolean: return {&field, oci::TypeBoolean, 2};
+        case fdtMemo: case fdtWideMemo: return {&field, oci::TypeLong, 0};
+        case fdtBlob: return {&field, oci::TypeLongRaw, 0};
+        case fdtOraBlob: return {&field, oci::TypeBlob, sizeof(void*), inBuffer, &T::StoreLobs};
+        case fdtOraClob: case fdtWideOraClob: return {&field, oci::TypeClob, sizeof(void*), inBuffer, &T::StoreLobs};
+        case fdtCursor: return {&field, oci::TypeCursor, sizeof(void*), inBuffer, &T::StoreCursors};
+        default: throw EError("Data type is not supported");
+    }
+}
+
+void TOCIRecordSet::PlanColumns() {
+    columns_.clear();
+    rowSize_ = 0;
+    for (const auto& field : FieldDescs()) {
+        if (field->FieldDescKind != fdkData || field->HasParent()) continue;
+        TColumn& column = columns_.emplace_back(PlanColumn(static_cast<TQVFieldDesc&>(*field)));
+        if (column.ValueSize == 0) column.Pieces = std::make_unique<TPieceReader>();
+        if (column.BufferOffset < 0) continue;
+        column.BufferOffset = rowSize_ + LengthSize;
+        rowSize_ += (LengthSize + column.ValueSize + 1) & ~1;
+    }
+}
+
+// --- Fetching ---
+
+void TOCIRecordSet::FreeFetchBuffer() {
+    if (fetchBuffer_.empty()) return;
+    const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
+    for (const TColumn& column : columns_) {
+        if (!column.HasHandles()) continue;
+        for (size_t at = column.BufferOffset; at < fetchBuffer_.size(); at += rowSize_) {
+            void* handle = Load<void*>(&fetchBuffer_[at]);
+            if (column.ExternalType != oci::TypeCursor) TOraLob::FreeLocator(*svcCtx, handle);
+            else if (handle) svcCtx->API.OCIHandleFree(handle, oci::HandleStmt);
+        }
+    }
+    fetchBuffer_ = {};
+}
+
+void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
+    TOCICommand& command = Command();
+    const TOCISvcCtx& svcCtx = *command.CurrentSvcCtx();
+    const TQVFieldDesc& field = *column.Field;
+    const uint32_t itemSize = uint32_t(BlockMan().ItemSize());
+    uint8_t* record = BlockMan().Record(block, 0);
+    const bool inBuffer = column.BufferOffset >= 0;
+    const bool inPieces = column.ValueSize == 0;
+    constexpr int32_t maxLongSize = 0x7FFFFFFF;
+
+    uint8_t* value = inBuffer ? &fetchBuffer_[column.BufferOffset] : field.Value(record);
+    uint16_t* lengths = inBuffer            ? reinterpret_cast<uint16_t*>(value - LengthSize)
+                        : field.HasValueLen ? reinterpret_cast<uint16_t*>(record + field.Offset)
+                                            : nullptr;
+    void* define = nullptr;
+    command.Check(svcCtx.API.OCIDefineByPos(command.GetCursor()->GetOCIStmt(), &define, svcCtx.ErrorHandle(),
+                                            uint32_t(field.ActualFieldNo), inPieces ? nullptr : value,
+                                            inPieces ? maxLongSize : column.ValueSize, column.ExternalType,
+                                            record + field.NullOffset, inPieces ? nullptr : lengths, nullptr,
+                                            inPieces ? oci::ModeDynamic : uint32_t(oci::ModeDefault)));
+    if (inPieces) {
+        column.FirstRecord = record;
+        column.Stride = itemSize;
+        command.Check(svcCtx.API.OCIDefineDynamic(define, svcCtx.ErrorHandle(), &column, reinterpret_cast<void*>(&TakePiece)));
+    }
+    uint32_t valueSkip = inBuffer ? uint32_t(rowSize_) : itemSize;
+    command.Check(svcCtx.API.OCIDefineArrayOfStruct(define, svcCtx.ErrorHandle(), valueSkip, itemSize,
+                                                    inBuffer ? uint32_t(rowSize_) : itemSize, 0));
+    if (IsNationalType(field.SubDataType)) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetForm, uint8_t(2));
+    bool isWide = field.DataType == fdtWideString || field.DataType == fdtExtWideString || field.DataType == fdtWideMemo;
+    if (isWide) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetId, uint16_t(CharsetUtf16));
+    else if (svcCtx.Environment->Unicode) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetId, uint16_t(CharsetUtf8));
+}
+
+// Called inside the fetch, with room wanted for the next piece of a value.
+int32_t TOCIRecordSet::TakePiece(void* context, void*, uint32_t row, void** buffer, uint32_t** length, uint8_t* piece,
+                                 void** indicator, uint16_t**) noexcept {
+    auto& column = *static_cast<TColumn*>(context);
+    uint8_t* record = column.FirstRecord + row * column.Stride;
+    *indicator = record + column.Field->NullOffset;
+    try {
+        if (!SlotObject(column.Field->Value(record))) {
+            SetSlotObject(column.Field->Value(record), MakeRef<TBlob>(column.Field->DataType == fdtWideMemo));
+        }
+        column.Pieces->Offer(static_cast<TBlob&>(*SlotObject(column.Field->Value(record))), buffer, length);
+    } catch (...) {
+        *buffer = nullptr;  // out of memory: the value ends here
+    }
+    *piece = oci::PieceNext;
+    return oci::ContinueCode;
+}
+
+uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
+    TOCICommand& command = Command();
+    if (command.GetCursorState() < csBound) return 0;
+    const TSvcCtxRef& svcCtx = command.CurrentSvcCtx();
+    auto lock = svcCtx->Lock();
+    if (rowSize_ && fetchBuffer_.empty()) fetchBuffer_.resize(size_t(rowSize_) * FetchRows());
+    // The rows before took their handles along.
+    for (const TColumn& column : columns_) {
+        if (!column.HasHandles()) continue;
+        for (size_t at = column.BufferOffset; at < fetchBuffer_.size(); at += rowSize_) {
+            if (Load<void*>(&fetchBuffer_[at])) continue;
+            void* handle = nullptr;
+            if (column.ExternalType != oci::TypeCursor) handle = TOraLob::AllocLocator(*svcCtx);
+            else svcCtx->Check(svcCtx->API.OCIHandleAlloc(svcCtx->EnvHandle(), &handle, oci::HandleStmt, 0, nullptr));
+            Store<void*>(&fetchBuffer_[at], handle);
+        }
+    }
+    for (TColumn& column : columns_) DefineColumn(column, block);
+    uint32_t count = command.FetchRows(block->ItemCount);
+    for (TColumn& column : columns_) if (column.Pieces) column.Pieces->Finish();
+    return count;
+}
+
+void TOCIRecordSet::ProcessFetchedBlock(TBlock* block, uint32_t count) {
+    TRows rows{BlockMan().Record(block, 0), BlockMan().ItemSize(), fetchBuffer_.data(), rowSize_, count};
+    for (const TColumn& column : columns_) {
+        if (column.Convert) (this->*column.Convert)(column, rows);
+    }
+}
+
+// All rows of the result, in calls that grow with it.
+void TOCIRecordSet::FetchAll() {
+    const int32_t rows = FetchRows();
+    const size_t recordSize = BlockMan().ItemSize() + size_t(rowSize_);
+    try {
+        while (FetchBlock(false)) {
+            int32_t more = 2 * FetchRows();
+            if (more <= MaxFetchRows && size_t(more) * recordSize <= MaxBlockSize) SetFetchRows(more);
+        }
+    } catch (...) {
+        SetFetchRows(rows);
+        throw;
+    }
+    SetFetchRows(rows);
+}
+
+// --- Values into records ---
+
+void TOCIRecordSet::EndText(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    const bool trim = RightTrimText(field.Fixed);
+    uint8_t* record = rows.Records;
+    for (uint32_t i = 0; i < rows.Count; ++i, record += rows.Stride) {
+        uint8_t* text = field.Value(record);
+        uint16_t length = field.IsNullIn(record) ? 0 : field.ValueLen(record);
+        if (trim) while (length && (text[length - 1] == ' ' || text[length - 1] == 0)) --length;
+        text[length] = 0;
+        field.SetValueLen(record, length);
+    }
+}
+
+void TOCIRecordSet::EndWideText(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    const bool trim = RightTrimText(field.Fixed);
+    uint8_t* record = rows.Records;
+    for (uint32_t i = 0; i < rows.Count; ++i, record += rows.Stride) {
+        uint8_t* text = field.Value(record);
+        uint16_t length = field.IsNullIn(record) ? 0 : field.ValueLen(record);
+        auto last = [&] { return Load<char16_t>(text + 2 * (length - 1)); };
+        if (trim) while (length && (last() == u' ' || last() == 0)) --length;
+        Store<char16_t>(text + 2 * length, 0);
+        field.SetValueLen(record, length);
+    }
+}
+
+void TOCIRecordSet::StoreHeapText(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    const bool trim = RightTrimText(field.Fixed);
+    TStringHeap& heap = StringHeap();
+    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
+        uint16_t length = Load<uint16_t>(value - LengthSize);
+        std::string_view text = AsText({value, length});
+        Store<char*>(field.Value(record), trim ? heap.AllocTrimmedStr(text, length) : heap.AllocStr(text));
+        field.SetValueLen(record, length);
+    }, [&](uint8_t* record) { field.SetValueLen(record, 0); });
+}
+
+void TOCIRecordSet::StoreHeapWideText(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    const bool trim = RightTrimText(field.Fixed);
+    TStringHeap& heap = StringHeap();
+    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
+        uint16_t length = Load<uint16_t>(value - LengthSize);
+        // The buffer's rows and values begin at even places.
+        std::u16string_view text(reinterpret_cast<const char16_t*>(value), length);
+        Store<char*>(field.Value(record), trim ? heap.AllocTrimmedWideStr(text, length) : heap.AllocWideStr(text));
+        field.SetValueLen(record, length);
+    }, [&](uint8_t* record) { field.SetValueLen(record, 0); });
+}
+
+void TOCIRecordSet::StoreHeapBytes(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    TStringHeap& heap = StringHeap();
+    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
+        uint16_t length = Load<uint16_t>(value - LengthSize);
+        char* bytes = heap.NewBuf(length);
+        if (length) std::memcpy(bytes, value, length);
+        Store<char*>(field.Value(record), bytes);
+        field.SetValueLen(record, length);
+    }, [&](uint8_t* record) { field.SetValueLen(record, 0); });
+}
+
+void TOCIRecordSet::StoreTimeStamps(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
+        TByteView bytes(value, Load<uint16_t>(value - LengthSize));
+        TSQLTimeStamp stamp;
+        try {
+            stamp = OraDateToSQLTimeStamp(bytes);
+        } catch (const EConvertError&) {
+            // A date before the common era, or a damaged one. Its fields stand in the record
+            // as they are: whoever reads this row finds out, and nobody else.
+            TDateTimeFields f = GetDateTimeFields(bytes);
+            stamp = {int16_t(f.Year), uint16_t(f.Month), uint16_t(f.Day), uint16_t(f.Hour), uint16_t(f.Minute),
+                     uint16_t(f.Second), f.Nanoseconds / 1000};
+        }
+        Store<TSQLTimeStamp>(field.Value(record), stamp);
+    }, [&](uint8_t* record) { Store<TSQLTimeStamp>(field.Value(record), {}); });
+}
+
+void TOCIRecordSet::StoreCurrency(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
+        Store<int64_t>(field.Value(record), NumberToTenThousandths(OCINumberBytes(value)));
+    }, [&](uint8_t* record) { Store<int64_t>(field.Value(record), 0); });
+}
+
+void TOCIRecordSet::StoreDecimals(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    uint8_t* record = rows.Records;
+    for (uint32_t i = 0; i < rows.Count; ++i, record += rows.Stride) {
+        bool isNull = field.IsNullIn(record);
+        Store<TBcd>(field.Value(record), isNull ? TBcd() : TOCINumber::ToBCD(OCINumberBytes(field.Value(record))));
+    }
+}
+
+void TOCIRecordSet::StoreLobs(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
+    TLobType type = field.DataType == fdtOraBlob ? ltBlob : field.SubDataType == fdtNClob ? ltNClob : ltClob;
+    const bool readNow = Command().LobsInMemory && !deferLobs_;
+    rows.ForEach(column, [&](uint8_t* record, uint8_t* value) {
+        auto lob = MakeRef<TOraLob>(svcCtx, type, field.DataType == fdtWideOraClob);
+        lob->AdoptLocator(Load<void*>(value));
+        Store<void*>(value, nullptr);
+        if (readNow) lob->ReadLob();
+        else lob->NeedRead();
+        SetSlotObject(field.Value(record), std::move(lob));
+    }, [](uint8_t*) {});
+}
+
+void TOCIRecordSet::StoreCursors(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    rows.ForEach(column, [&](uint8_t* record, uint8_t* value) {
+        auto cursor = MakeRef<TOraCursor>();
+        cursor->Init(Command().CurrentSvcCtx());
+        cursor->AdoptStmt(Load<void*>(value));
+        Store<void*>(value, nullptr);
+        cursor->State = csExecuted;
+        SetSlotObject(field.Value(record), std::move(cursor));
+    }, [](uint8_t*) {});
+}
+
+}  // namespace lumaris

@@ -1,0 +1,149 @@
+#include "oracle/Lob.h"
+
+#include "oracle/Text.h"
+
+namespace lumaris {
+
+namespace {
+
+enum : uint8_t { FormImplicit = 1, FormNational = 2 };
+
+// How much is asked for at once. A LOB that is shorter takes one call.
+constexpr size_t ReadSize = 1 << 20;
+
+// UTF-16 units that the text takes: what offsets in a CLOB count.
+size_t CountUnits(std::string_view utf8) {
+    size_t units = 0;
+    for (uint8_t c : utf8) units += ((c & 0xC0) != 0x80) + (c >= 0xF0);
+    return units;
+}
+
+}  // namespace
+
+TOraLob::TOraLob(TSvcCtxRef svcCtx, TLobType type, bool isUnicode)
+    : TBlob(isUnicode), svcCtx_(std::move(svcCtx)), type_(type) {}
+
+void* TOraLob::AllocLocator(const TOCISvcCtx& svcCtx) {
+    void* locator = nullptr;
+    svcCtx.Check(svcCtx.API.OCIDescriptorAlloc(svcCtx.EnvHandle(), &locator, oci::DescriptorLob, 0, nullptr));
+    return locator;
+}
+
+void TOraLob::FreeLocator(const TOCISvcCtx& svcCtx, void* locator) noexcept {
+    if (!locator) return;
+    try {
+        svcCtx.API.OCIDescriptorFree(locator, oci::DescriptorLob);
+    } catch (...) {
+        // Nothing else can be done for it.
+    }
+}
+
+void** TOraLob::GetOCILobLocatorPtr() {
+    if (!svcCtx_) throw EError("OCISvcCtx is not defined");
+    if (!locator_) locator_ = AllocLocator(*svcCtx_);
+    return &locator_;
+}
+
+void TOraLob::AdoptLocator(void* locator) {
+    FreeLob();
+    locator_ = locator;
+}
+
+void TOraLob::FreeLob() {
+    if (!locator_) return;
+    if (isTemporary_ && svcCtx_->Handle()) {
+        try {
+            auto lock = svcCtx_->Lock();
+            svcCtx_->API.OCILobFreeTemporary(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_);
+        } catch (...) {
+            // The server frees it with the session.
+        }
+    }
+    isTemporary_ = false;
+    FreeLocator(*svcCtx_, std::exchange(locator_, nullptr));
+}
+
+// The contents outlive the session when they are in memory by now.
+void TOraLob::Disconnect() {
+    FreeLob();
+    needRead_ = false;
+    svcCtx_.reset();
+}
+
+void TOraLob::Truncate(uint64_t size) {
+    if (size) CheckValue();
+    needRead_ = false;
+    TBlob::Truncate(size);
+}
+
+bool TOraLob::IsInit() {
+    int32_t isInit = 0;
+    svcCtx_->Check(svcCtx_->API.OCILobLocatorIsInit(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), locator_, &isInit));
+    return isInit;
+}
+
+void TOraLob::CreateTemporary() {
+    FreeLob();
+    constexpr uint8_t temporaryBlob = 1, temporaryClob = 2;
+    constexpr uint16_t durationSession = 10;
+    void* locator = GetOCILobLocator();
+    auto lock = svcCtx_->Lock();
+    svcCtx_->Check(svcCtx_->API.OCILobCreateTemporary(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator, 0,
+                                                      type_ == ltNClob ? FormNational : FormImplicit,
+                                                      type_ == ltBlob ? temporaryBlob : temporaryClob, true,
+                                                      durationSession));
+    isTemporary_ = true;
+}
+
+void TOraLob::ReadLob() {
+    if (!svcCtx_) throw EError("OCISvcCtx is not defined");
+    if (!locator_) throw EError("Lob is not allocated");
+    needRead_ = false;
+    TBlob::Clear();
+    if (!IsInit()) return;
+    TBlob::Write(0, {});  // from here on it is empty, and no longer null
+
+    uint8_t form = 0;
+    if (type_ != ltBlob) {
+        svcCtx_->Check(svcCtx_->API.OCILobCharSetForm(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), locator_, &form));
+        if (form == FormNational) type_ = ltNClob;
+    }
+    // Amounts and offsets count bytes of a BLOB, else UTF-16 units; but text that comes as
+    // UTF-8 is measured in bytes.
+    const bool isText = type_ != ltBlob;
+    const uint32_t request = uint32_t(isText ? ReadSize / 4 : ReadSize);
+    auto buffer = std::make_unique_for_overwrite<uint8_t[]>(ReadSize);
+    auto lock = svcCtx_->Lock();
+    for (uint32_t offset = 1;;) {
+        uint32_t amount = request;
+        int32_t status = svcCtx_->API.OCILobRead(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, &amount, offset,
+                                                 buffer.get(), uint32_t(ReadSize), nullptr, nullptr, Charset(), form);
+        if (status == oci::NoData) break;
+        if (status != oci::NeedData) svcCtx_->Check(status);
+        size_t size = isText && IsUnicode() ? 2 * size_t(amount) : amount;
+        TBlob::Write(TBlob::GetSize(), {buffer.get(), size});
+        size_t units = isText && !IsUnicode() ? CountUnits(AsText({buffer.get(), size})) : amount;
+        if (units < request) break;
+        offset += uint32_t(units);
+    }
+}
+
+void TOraLob::WriteLob() {
+    if (!svcCtx_) throw EError("OCISvcCtx is not defined");
+    if (!locator_) throw EError("Lob is not allocated");
+    if (!IsInit()) throw EError("Lob locator should be inited");
+    if (type_ != ltBlob && !IsUnicode() && svcCtx_->Environment->Unicode) {
+        throw EError("IsUnicode must be set to True for CLOB in Unicode OCI environment");
+    }
+    auto lock = svcCtx_->Lock();
+    if (!isTemporary_) svcCtx_->Check(svcCtx_->API.OCILobTrim(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, 0));
+    TByteView bytes = Contents();
+    if (bytes.empty()) return;
+    uint32_t amount = uint32_t(type_ != ltBlob && IsUnicode() ? bytes.size() / 2 : bytes.size());
+    constexpr uint8_t onePiece = 0;
+    svcCtx_->Check(svcCtx_->API.OCILobWrite(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, &amount, 1,
+                                            const_cast<uint8_t*>(bytes.data()), uint32_t(bytes.size()), onePiece, nullptr,
+                                            nullptr, Charset(), type_ == ltNClob ? FormNational : FormImplicit));
+}
+
+}  // namespace lumaris

@@ -1,0 +1,423 @@
+#include "oracle/Param.h"
+
+#include <algorithm>
+
+#include "base/Text.h"
+#include "oci/OciTypes.h"
+#include "oracle/Command.h"
+#include "oracle/Cursor.h"
+#include "oracle/Lob.h"
+#include "oravalues/DateTime.h"
+#include "oravalues/Interval.h"
+#include "oravalues/Number.h"
+
+namespace lumaris {
+
+namespace {
+
+constexpr size_t MaxLength = 65534;  // bytes; lengths are 16-bit
+constexpr size_t MaxWideLength = 32767;
+
+// The server keeps one parsed form of a statement for each of these sizes of a single
+// value, so values of any length up to the next one bind alike.
+int32_t RoundSize(int32_t size) {
+    for (int32_t step : {32, 128, 2000, 4000}) if (size <= step) return step;
+    return size;
+}
+
+TOCINumberValue ToNumber(const TVariant& value) {
+    if (auto bcd = value.Get<TBcd>()) return TOCINumber::FromBCD(*bcd);
+    if (value.Is<uint64_t>()) return TOCINumber::FromUInt(value.AsUInt64());
+    if (value.IsInteger() || value.Is<bool>()) return TOCINumber::FromInt(value.AsInt64());
+    if (value.Is<double>() || value.Is<float>()) return TOCINumber::FromReal(value.AsDouble());
+    return TOCINumber::FromText(value.AsText());
+}
+
+TSQLTimeStamp ToTimeStamp(const TVariant& value) {
+    if (auto stamp = value.Get<TSQLTimeStamp>()) return *stamp;
+    if (auto stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Time;
+    if (auto date = value.Get<TDateTime>()) return ToSQLTimeStamp(*date);
+    throw EConvertError("Cannot convert type");
+}
+
+std::string IntervalToText(TByteView bytes) {
+    TOCIInterval interval(bytes.size() == 5 ? itYearToMonth : itDayToSecond);
+    interval.SetBytes(bytes);
+    return interval.ToText(9, 9);
+}
+
+}  // namespace
+
+TOraParamDesc::TOraParamDesc(TOCICommand* command) : TParamDesc(command) {}
+
+// --- Memory ---
+
+TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
+    size = std::max(size, 1);
+    switch (dataType_) {
+        case fdtUnknown: return {};
+        case fdtString: return {oci::TypeChar, size, true};
+        case fdtFixedChar: return {oci::TypeFixedChar, size, true};
+        case fdtWideString: return {oci::TypeChar, 2 * size, true};
+        case fdtFixedWideChar: return {oci::TypeFixedChar, 2 * size, true};
+        case fdtBytes: case fdtVarBytes: return {oci::TypeRaw, size, true};
+        case fdtInt8: return {oci::TypeInteger, 1};
+        case fdtInt16: return {oci::TypeInteger, 2};
+        case fdtInt32: return {oci::TypeInteger, 4};
+        case fdtInt64: return {oci::TypeInteger, 8};
+        case fdtUInt8: return {oci::TypeUnsigned, 1};
+        case fdtUInt16: return {oci::TypeUnsigned, 2};
+        case fdtUInt32: return {oci::TypeUnsigned, 4};
+        case fdtUInt64: return {oci::TypeUnsigned, 8};
+        case fdtSingle: case fdtFloat: case fdtCurrency: {
+            bool binary = subDataType_ == fdtBinaryFloat || subDataType_ == fdtBinaryDouble;
+            return {binary ? oci::TypeBinaryDouble : oci::TypeFloat, 8};
+        }
+        case fdtBCD: case fdtFMTBCD: case fdtNumber: return {oci::TypeVarNum, sizeof(TOCINumberValue)};
+        case fdtDate: case fdtTime: case fdtDateTime: return {oci::TypeDate, 7};
+        case fdtSQLTimeStamp: case fdtTimeStamp: case fdtTimeStampLTZ: return {oci::TypeTimeStampBytes, 11, true};
+        case fdtSQLTimeStampOffset: case fdtTimeStampTZ: return {oci::TypeTimeStampTZBytes, 13, true};
+        case fdtIntervalYM: return {oci::TypeIntervalYMBytes, 5};
+        case fdtIntervalDS: return {oci::TypeIntervalDSBytes, 11};
+        case fdtBoolean: return {oci::TypeBoolean, 4};
+        case fdtBlob: return {oci::TypeLongRaw, 0};
+        case fdtMemo: case fdtWideMemo: return {oci::TypeLong, 0};
+        case fdtOraBlob: return {oci::TypeBlob, sizeof(void*)};
+        case fdtOraClob: case fdtWideOraClob: case fdtNClob: return {oci::TypeClob, sizeof(void*)};
+        case fdtCursor: return {oci::TypeCursor, 0};
+        default: throw EError("Unknown data type");
+    }
+}
+
+void TOraParamDesc::Alloc() {
+    if (!indicators_.empty()) return;
+    size_t count = size_t(std::max(arraySize_, 1));
+    capacity_ = std::clamp(arraySize_ > 1 || IsTable ? size_ : RoundSize(size_), 1, int32_t(MaxLength));
+    form_ = FormOf(capacity_);
+    values_.assign(count * form_.ItemSize, 0);
+    if (form_.HasLength) lengths_.assign(count, 0);
+    if (IsObjectValue() || dataType_ == fdtCursor) objects_.resize(count);
+    indicators_.assign(count, -1);
+}
+
+void TOraParamDesc::FreeBuffer() {
+    ForgetBind();
+    indicators_.clear();
+    values_ = {};
+    lengths_.clear();
+    objects_.clear();
+}
+
+// Makes room for a value of `length`; the values that are there stay.
+void TOraParamDesc::EnsureSize(int32_t, size_t length, size_t limit) {
+    if (length > limit) throw EError(Format("Parameter '%s': value  is too long", GetName()));
+    Alloc();
+    if (int32_t(length) <= capacity_) return;
+    // Arrays grow by half at least, so that rising lengths don't copy them each time.
+    int32_t capacity = arraySize_ > 1 ? std::max(int32_t(length), capacity_ + capacity_ / 2) : RoundSize(int32_t(length));
+    capacity = std::min(capacity, int32_t(limit));
+    TForm form = FormOf(capacity);
+    TBytes values(lengths_.size() * form.ItemSize);
+    for (size_t i = 0; i < lengths_.size(); ++i) std::memcpy(&values[i * form.ItemSize], Slot(int32_t(i)), form_.ItemSize);
+    values_ = std::move(values);
+    form_ = form;
+    capacity_ = capacity;
+    size_ = std::max(size_, int32_t(length));
+    ForgetBind();
+}
+
+void TOraParamDesc::SetDataType(uint16_t dataType) {
+    if (dataType == dataType_) return;
+    FreeBuffer();
+    dataType_ = dataType;
+}
+
+void TOraParamDesc::SetSubDataType(uint16_t subDataType) {
+    if (subDataType == subDataType_) return;
+    FreeBuffer();
+    subDataType_ = subDataType;
+}
+
+void TOraParamDesc::SetParamType(TParamDirection paramType) {
+    if (paramType == pdOutput && paramType_ == pdResult) return;
+    if (paramType == pdResult && GetCommand()) {
+        for (auto& other : GetCommand()->Params()) {
+            auto& param = static_cast<TOraParamDesc&>(*other);
+            if (param.paramType_ == pdResult) param.paramType_ = pdOutput;
+        }
+    }
+    paramType_ = paramType;
+}
+
+void TOraParamDesc::SetSize(int32_t size) {
+    // A smaller size leaves the slots as they are, and with them the bind.
+    if (size > capacity_) FreeBuffer();
+    size_ = size;
+}
+
+void TOraParamDesc::SetArraySize(int32_t arraySize) {
+    if (arraySize == arraySize_) return;
+    FreeBuffer();
+    arraySize_ = arraySize;
+}
+
+// --- Nulls and objects ---
+
+bool TOraParamDesc::GetItemNull(int32_t index) {
+    CheckIndex(index);
+    if (dataType_ == fdtCursor) return false;
+    return indicators_.empty() || indicators_[index] == -1;
+}
+
+void TOraParamDesc::SetItemNull(int32_t index, bool isNull) {
+    CheckIndex(index);
+    Alloc();
+    indicators_[index] = isNull ? -1 : 0;
+    if (!isNull) return;
+    if (!lengths_.empty()) lengths_[index] = 0;
+    if (IsObjectValue() && objects_[index]) static_cast<TBlob&>(*objects_[index]).Clear();
+}
+
+TRef<TSharedObject> TOraParamDesc::GetItemObject(int32_t index) {
+    CheckIndex(index);
+    return objects_.empty() ? nullptr : objects_[index];
+}
+
+void TOraParamDesc::SetItemObject(int32_t index, TRef<TSharedObject> object) {
+    CheckIndex(index);
+    Alloc();
+    if (objects_.empty()) throw EConvertError("Cannot convert type");
+    indicators_[index] = object ? 0 : -1;
+    objects_[index] = std::move(object);
+    ForgetBind();  // a single value is bound where its object keeps the handle
+}
+
+void TOraParamDesc::CreateValueObjects() {
+    Alloc();
+    if (subDataType_ == fdtNClob) national_ = true;
+    const TSvcCtxRef& svcCtx = static_cast<TOCICommand*>(GetCommand())->CurrentSvcCtx();
+    for (auto& object : objects_) {
+        if (object) continue;
+        if (dataType_ == fdtCursor) object = MakeRef<TOraCursor>();
+        else if (IsLongType(dataType_)) object = MakeRef<TBlob>(dataType_ == fdtWideMemo);
+        else object = MakeRef<TOraLob>(svcCtx, dataType_ == fdtOraBlob ? ltBlob : national_ ? ltNClob : ltClob, dataType_ == fdtWideOraClob);
+    }
+}
+
+TRef<TOraLob> TOraParamDesc::GetItemLob(int32_t index) {
+    CreateValueObjects();
+    TRef<TSharedObject> object = GetItemObject(index);
+    return TRef<TOraLob>(static_cast<TOraLob*>(object.Get()));
+}
+
+TOraCursor& TOraParamDesc::ItemCursor(int32_t index) {
+    CreateValueObjects();
+    return static_cast<TOraCursor&>(*objects_[index]);
+}
+
+void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
+    Alloc();
+    if (objects_.empty()) return;
+    CreateValueObjects();
+    for (size_t i = 0; i < objects_.size(); ++i) {
+        if (dataType_ == fdtCursor) {
+            static_cast<TOraCursor&>(*objects_[i]).Init(svcCtx);
+            continue;
+        }
+        indicators_[i] = static_cast<TBlob&>(*objects_[i]).IsNull() ? -1 : 0;
+        if (IsLobType(dataType_)) Store<void*>(Slot(int32_t(i)), static_cast<TOraLob&>(*objects_[i]).GetOCILobLocator());
+    }
+}
+
+int32_t TOraParamDesc::GiveValue(void* context, void*, uint32_t item, uint32_t, void** buffer, uint32_t* length,
+                                 uint8_t* piece, void** indicator) noexcept {
+    auto& param = *static_cast<TOraParamDesc*>(context);
+    TByteView bytes = static_cast<TBlob&>(*param.objects_[item]).Contents();
+    *buffer = const_cast<uint8_t*>(bytes.data());
+    *length = uint32_t(bytes.size());
+    *indicator = &param.indicators_[item];
+    *piece = oci::PieceLast;
+    return oci::ContinueCode;
+}
+
+int32_t TOraParamDesc::TakePiece(void* context, void*, uint32_t item, uint32_t, void** buffer, uint32_t** length,
+                                 uint8_t* piece, void** indicator, uint16_t**) noexcept {
+    auto& param = *static_cast<TOraParamDesc*>(context);
+    try {
+        auto& blob = static_cast<TBlob&>(*param.objects_[item]);
+        if (*piece != oci::PieceNext) blob.Clear();
+        param.pieces_.Offer(blob, buffer, length);
+    } catch (...) {
+        *buffer = nullptr;  // out of memory: the value ends here
+    }
+    *indicator = &param.indicators_[item];
+    *piece = oci::PieceNext;
+    return oci::ContinueCode;
+}
+
+// --- Setters ---
+
+void TOraParamDesc::SetItem(int32_t index, const void* value, size_t size) {
+    CheckIndex(index);
+    Alloc();
+    std::memcpy(Slot(index), value, size);
+    indicators_[index] = 0;
+}
+
+void TOraParamDesc::SetItemWithLength(int32_t index, const void* value, size_t size, size_t length) {
+    if (size) std::memcpy(Slot(index), value, size);
+    lengths_[index] = uint16_t(length);
+    indicators_[index] = length ? 0 : -1;
+}
+
+void TOraParamDesc::SetItemText(int32_t index, std::string_view text) {
+    CheckIndex(index);
+    EnsureSize(size_, text.size(), MaxLength);
+    SetItemWithLength(index, text.data(), text.size(), text.size());
+}
+
+void TOraParamDesc::SetItemWideText(int32_t index, std::u16string_view text) {
+    CheckIndex(index);
+    EnsureSize(size_, text.size(), MaxWideLength);
+    SetItemWithLength(index, text.data(), 2 * text.size(), text.size());
+}
+
+void TOraParamDesc::SetItemBytes(int32_t index, TByteView bytes) { SetItemText(index, AsText(bytes)); }
+
+void TOraParamDesc::SetItemSQLTimeStamp(int32_t index, const TSQLTimeStamp& value) {
+    CheckIndex(index);
+    Alloc();
+    TDateTimeBytes bytes = SQLTimeStampToOraDate(value);
+    SetItemWithLength(index, bytes.Bytes, bytes.Length, bytes.Length);
+}
+
+void TOraParamDesc::SetItemDateTime(int32_t index, TDateTime value) {
+    uint8_t bytes[7];
+    DateTimeToOraDate(value, bytes);
+    SetItem(index, bytes, sizeof bytes);
+}
+
+void TOraParamDesc::ChooseDataType(const TVariant& value) {
+    switch (value.Type()) {
+        case TVariantType::Int8: case TVariantType::Int16: case TVariantType::Int32:
+        case TVariantType::UInt8: case TVariantType::UInt16: return SetDataType(fdtInt32);
+        case TVariantType::UInt32: case TVariantType::Int64: return SetDataType(fdtInt64);
+        case TVariantType::UInt64: return SetDataType(fdtUInt64);
+        case TVariantType::Single: case TVariantType::Double: case TVariantType::Currency: return SetDataType(fdtFloat);
+        case TVariantType::Date: return SetDataType(fdtDateTime);
+        case TVariantType::Text: return SetDataType(fdtString);
+        case TVariantType::WideText: return SetDataType(fdtWideString);
+        default: throw EConvertError("Unknown data type");
+    }
+}
+
+void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
+    CheckIndex(index);
+    if (!value.HasValue()) return SetItemNull(index, true);
+    if (dataType_ == fdtUnknown) ChooseDataType(value);
+    switch (dataType_) {
+        case fdtString: case fdtFixedChar:
+            if (auto text = value.Get<std::string>()) return SetItemText(index, *text);
+            return SetItemText(index, value.AsText());
+        case fdtWideString: case fdtFixedWideChar:
+            if (auto text = value.Get<std::u16string>()) return SetItemWideText(index, *text);
+            return SetItemWideText(index, Utf8ToUtf16(value.AsText()));
+        case fdtBytes: case fdtVarBytes: return SetItemBytes(index, value.AsBytes());
+        case fdtInt8: case fdtInt16: case fdtInt32: case fdtInt64:
+        case fdtUInt8: case fdtUInt16: case fdtUInt32: {
+            int64_t number = value.AsInt64();
+            Alloc();
+            int bits = 8 * form_.ItemSize;
+            bool isSigned = form_.ExternalType == oci::TypeInteger;
+            if (bits < 64 && (isSigned ? number != number << (64 - bits) >> (64 - bits) : number < 0 || number >> bits)) {
+                throw EConvertError("Cannot convert type");
+            }
+            return SetItem(index, &number, form_.ItemSize);
+        }
+        case fdtUInt64: {
+            uint64_t number = value.AsUInt64();
+            return SetItem(index, &number, sizeof number);
+        }
+        case fdtSingle: case fdtFloat: case fdtCurrency: return SetItemFloat(index, value.AsDouble());
+        case fdtBCD: case fdtFMTBCD: case fdtNumber: {
+            TOCINumberValue number = ToNumber(value);
+            return SetItem(index, &number, sizeof number);
+        }
+        case fdtDate: case fdtTime: case fdtDateTime:
+            if (value.Is<TDateTime>()) return SetItemDateTime(index, *value.Get<TDateTime>());
+            if (value.Is<double>()) return SetItemDateTime(index, {value.AsDouble()});
+            return SetItemDateTime(index, ToDateTime(ToTimeStamp(value)));
+        case fdtSQLTimeStamp: case fdtTimeStamp: case fdtTimeStampLTZ:
+            return SetItemSQLTimeStamp(index, ToTimeStamp(value));
+        case fdtSQLTimeStampOffset: case fdtTimeStampTZ: {
+            TSQLTimeStampOffset stamp;
+            if (value.Is<TSQLTimeStampOffset>()) stamp = *value.Get<TSQLTimeStampOffset>();
+            else stamp.Time = ToTimeStamp(value);
+            Alloc();
+            TDateTimeBytes bytes = SQLTimeStampOffsetToOraDate(stamp);
+            return SetItemWithLength(index, bytes.Bytes, bytes.Length, bytes.Length);
+        }
+        case fdtIntervalYM: case fdtIntervalDS: {
+            TOCIInterval interval(dataType_ == fdtIntervalYM ? itYearToMonth : itDayToSecond);
+            interval.FromText(value.AsText());
+            return SetItem(index, interval.Bytes().data(), interval.Bytes().size());
+        }
+        case fdtBoolean: {
+            int32_t flag = value.AsBool();
+            return SetItem(index, &flag, sizeof flag);
+        }
+        case fdtCursor: return SetItemObject(index, value.AsObject());
+        default: break;
+    }
+    if (!IsObjectValue()) throw EConvertError("Cannot convert type");
+    if (value.Is<TRef<TSharedObject>>()) return SetItemObject(index, value.AsObject());
+    CreateValueObjects();
+    auto& blob = static_cast<TBlob&>(*objects_[index]);
+    if (value.Is<TBytes>()) blob.SetAsBytes(*value.Get<TBytes>());
+    else blob.SetAsString(value.AsText());
+    indicators_[index] = 0;
+}
+
+// --- Reading ---
+
+TVariant TOraParamDesc::GetItemValue(int32_t index) {
+    if (GetItemNull(index)) return TNull{};
+    const uint8_t* slot = values_.empty() ? nullptr : Slot(index);
+    size_t length = lengths_.empty() ? 0 : lengths_[index];
+    TByteView bytes(slot, length);
+    switch (dataType_) {
+        case fdtString: case fdtFixedChar: return AsText(bytes);
+        case fdtWideString: case fdtFixedWideChar: {
+            std::u16string text(length, u'\0');
+            std::memcpy(text.data(), slot, 2 * length);
+            return text;
+        }
+        case fdtBytes: case fdtVarBytes: return TBytes(bytes.begin(), bytes.end());
+        case fdtInt8: return Load<int8_t>(slot);
+        case fdtInt16: return Load<int16_t>(slot);
+        case fdtInt32: return Load<int32_t>(slot);
+        case fdtInt64: return Load<int64_t>(slot);
+        case fdtUInt8: return Load<uint8_t>(slot);
+        case fdtUInt16: return Load<uint16_t>(slot);
+        case fdtUInt32: return Load<uint32_t>(slot);
+        case fdtUInt64: return Load<uint64_t>(slot);
+        case fdtSingle: return float(Load<double>(slot));
+        case fdtFloat: case fdtCurrency: return Load<double>(slot);
+        case fdtBCD: case fdtFMTBCD: case fdtNumber: return TOCINumber::ToBCD(OCINumberBytes(slot));
+        case fdtDate: case fdtTime: case fdtDateTime: return OraDateToDateTime(slot);
+        case fdtSQLTimeStamp: case fdtTimeStamp: case fdtTimeStampLTZ: return OraDateToSQLTimeStamp(bytes);
+        case fdtSQLTimeStampOffset: case fdtTimeStampTZ: return OraDateToSQLTimeStampOffset(bytes);
+        case fdtIntervalYM: case fdtIntervalDS:
+            return IntervalToText({slot, size_t(form_.ItemSize)});
+        case fdtBoolean: return Load<int32_t>(slot) != 0;
+        case fdtCursor: return objects_.empty() ? TVariant() : TVariant(objects_[index]);
+        default: break;
+    }
+    if (!IsObjectValue() || !objects_[index]) return {};
+    auto& blob = static_cast<TBlob&>(*objects_[index]);
+    if (blob.IsUnicode()) return blob.GetAsWideString();
+    if (dataType_ == fdtBlob || dataType_ == fdtOraBlob) return blob.GetAsBytes();
+    return blob.GetAsString();
+}
+
+}  // namespace lumaris

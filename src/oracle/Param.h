@@ -1,0 +1,101 @@
+// The parameters of an Oracle command.
+#pragma once
+
+#include <memory>
+
+#include "access/Params.h"
+#include "base/TimeStamp.h"
+#include "oracle/Contexts.h"
+#include "oracle/DataTypes.h"
+#include "oracle/PieceReader.h"
+
+namespace lumaris {
+
+class TOCICommand;
+class TOraCursor;
+class TOraLob;
+
+// Keeps its values in the memory that the statement binds: one slot, one 16-bit length
+// and one indicator for each item, so that nothing is copied when the statement runs.
+// LOBs and cursors are shared objects, whose handles stand in the slots.
+//
+// Many items of one type are set fastest with the setters that take no variant.
+class TOraParamDesc final : public TParamDesc {
+public:
+    explicit TOraParamDesc(TOCICommand* command);
+
+    void SetDataType(uint16_t dataType) override;
+    void SetSubDataType(uint16_t subDataType) override;
+    // A command has one result at most: the one before becomes an output.
+    void SetParamType(TParamDirection paramType) override;
+    void SetSize(int32_t size) override;
+    void SetArraySize(int32_t arraySize) override;
+
+    TVariant GetItemValue(int32_t index) override;
+    // An unknown data type is chosen by the value. A value of another kind is converted, or
+    // raises EConvertError. Empty text and empty bytes are NULL, as the server has it.
+    void SetItemValue(int32_t index, const TVariant& value) override;
+    bool GetItemNull(int32_t index) override;
+    void SetItemNull(int32_t index, bool isNull) override;
+    TRef<TSharedObject> GetItemObject(int32_t index) override;
+    void SetItemObject(int32_t index, TRef<TSharedObject> object) override;
+
+    bool IsObjectValue() const override { return IsLobType(dataType_) || IsLongType(dataType_); }
+    void CreateValueObjects() override;
+    TRef<TOraLob> GetItemLob(int32_t index);  // REQUIRES: the data type of a LOB
+
+    // Each REQUIRES the data type it is for. Texts and bytes longer than the size make
+    // room; above 65534 bytes they raise EError.
+    void SetItemText(int32_t index, std::string_view text);           // fdtString, fdtFixedChar
+    void SetItemWideText(int32_t index, std::u16string_view text);    // fdtWideString, fdtFixedWideChar
+    void SetItemBytes(int32_t index, TByteView bytes);                // fdtBytes, fdtVarBytes
+    void SetItemInt64(int32_t index, int64_t value) { SetItem(index, &value, sizeof value); }  // fdtInt64
+    void SetItemFloat(int32_t index, double value) { SetItem(index, &value, sizeof value); }   // fdtFloat
+    void SetItemSQLTimeStamp(int32_t index, const TSQLTimeStamp& value);  // fdtSQLTimeStamp, fdtTimeStamp
+    void SetItemDateTime(int32_t index, TDateTime value);             // fdtDate, fdtTime, fdtDateTime
+
+    // An index-by table of PL/SQL: the array is one value.
+    bool IsTable = false;
+    bool HasDefault = false;  // an argument that a call may leave out
+
+private:
+    friend class TOCICommand;
+
+    // What a bind needs to know about the slots.
+    struct TForm {
+        uint16_t ExternalType = 0;  // 0: the data type has no slots
+        int32_t ItemSize = 0;
+        bool HasLength = false;
+    };
+    TForm FormOf(int32_t size) const;
+    void Alloc();
+    void FreeBuffer();
+    void EnsureSize(int32_t size, size_t length, size_t limit);
+    void ForgetBind() { bindHandle_ = nullptr; }
+    uint8_t* Slot(int32_t index) { return values_.data() + size_t(index) * form_.ItemSize; }
+    void SetItem(int32_t index, const void* value, size_t size);
+    void SetItemWithLength(int32_t index, const void* value, size_t size, size_t length);
+    void ChooseDataType(const TVariant& value);
+    TOraCursor& ItemCursor(int32_t index);
+    // Brings what the objects say into slots and indicators, before a bind.
+    void PrepareObjects(const TSvcCtxRef& svcCtx);
+    // Called while the statement runs, for long values.
+    static int32_t GiveValue(void* context, void* bind, uint32_t item, uint32_t index, void** buffer, uint32_t* length,
+                             uint8_t* piece, void** indicator) noexcept;
+    static int32_t TakePiece(void* context, void* bind, uint32_t item, uint32_t index, void** buffer, uint32_t** length,
+                             uint8_t* piece, void** indicator, uint16_t** code) noexcept;
+    bool IsWideText() const { return dataType_ == fdtWideString || dataType_ == fdtFixedWideChar; }
+
+    TForm form_;
+    int32_t capacity_ = 0;  // the size that the slots have room for
+    TBytes values_;
+    std::vector<uint16_t> lengths_;
+    std::vector<int16_t> indicators_;  // -1 is NULL; empty until the first use
+    std::vector<TRef<TSharedObject>> objects_;
+
+    void* bindHandle_ = nullptr;  // valid as long as the slots stay where they are
+    uint32_t tableLength_ = 0;
+    TPieceReader pieces_;
+};
+
+}  // namespace lumaris

@@ -1,0 +1,162 @@
+#include "oracle/RecordSet.h"
+
+#include "oracle/Connection.h"
+#include "oravalues/DateTime.h"
+#include "oravalues/Number.h"
+
+namespace lumaris {
+
+// --- Types ---
+
+const TOraTypeRules& TOraTypeRules::Instance() {
+    static constexpr TOraTypeRules rules;
+    return rules;
+}
+
+int32_t TOraTypeRules::GetBufferSize(uint16_t dataType, int32_t length) const {
+    switch (dataType) {
+        case fdtDateTime: return 7;
+        case fdtTimeStamp: case fdtTimeStampLTZ: return 2 + 11;
+        case fdtTimeStampTZ: return 2 + 13;
+        case fdtIntervalYM: return 5;
+        case fdtIntervalDS: return 11;
+        case fdtNumber: return sizeof(TOCINumberValue);
+        default: return TTypeRules::GetBufferSize(dataType, length);
+    }
+}
+
+bool TOraTypeRules::IsBlobDataType(uint16_t dataType) const { return IsLongType(dataType) || IsLobType(dataType); }
+
+bool TOraTypeRules::HasValueLen(uint16_t dataType) const {
+    return (dataType >= fdtTimeStamp && dataType <= fdtTimeStampLTZ) || TTypeRules::HasValueLen(dataType);
+}
+
+uint16_t TOCIRecordSet::GetGenericDataType(uint16_t dataType) const {
+    switch (dataType) {
+        case fdtOraBlob: return fdtBlob;
+        case fdtOraClob: return fdtMemo;
+        case fdtWideOraClob: case fdtNClob: return fdtWideMemo;
+        default: return dataType;
+    }
+}
+
+// --- Life ---
+
+TOCIRecordSet::TOCIRecordSet() : TQVRecordSet(std::make_unique<TOCICommand>(), TOraTypeRules::Instance()) {
+    SetEmptyStrToNull = true;
+}
+
+TOCIRecordSet::~TOCIRecordSet() {
+    Close();
+    FreeFetchBuffer();
+}
+
+void TOCIRecordSet::SetProp(int code, const TVariant& value) {
+    switch (code) {
+        case 36: case 92: Command().SetProp(code, value); break;
+        case 1003: unprepareAfterFetch_ = value.AsBool(); break;
+        case 1007: deferLobs_ = value.AsBool(); break;
+        default: TQVRecordSet::SetProp(code, value);
+    }
+}
+
+TVariant TOCIRecordSet::GetProp(int code) {
+    switch (code) {
+        case 92: return Command().CallTimeout;
+        case 1003: return unprepareAfterFetch_;
+        case 1007: return deferLobs_;
+        default: return TQVRecordSet::GetProp(code);
+    }
+}
+
+// The first rows come with the execution, one more than a block has: so a result that fits
+// into it is known to be complete.
+void TOCIRecordSet::InternalPrepare() {
+    TQVRecordSet::InternalPrepare();
+    if (Command().SQLType() == SqlSelect) Command().GetCursor()->SetPrefetchRows(uint32_t(FetchRows()) + 1);
+}
+
+void TOCIRecordSet::InternalUnprepare() {
+    FreeFetchBuffer();
+    columns_.clear();
+    Command().SetCursor(nullptr);
+    TQVRecordSet::InternalUnprepare();
+}
+
+void TOCIRecordSet::InternalClose() {
+    TQVRecordSet::InternalClose();
+    Command().SetCursor(nullptr);
+    if (Command().GetCursorState() > csPrepared) Command().SetCursorState(csPrepared);
+    if (!Prepared()) InternalUnprepare();
+}
+
+void TOCIRecordSet::Describe() {
+    if (!Prepared()) Prepare();
+    if (FieldDescs().empty()) InitFields();
+}
+
+bool TOCIRecordSet::RowsReturn() { return Command().RowsReturn(); }
+
+// A block that was given back a cursor, as an implicit result or in a parameter, is read
+// through the first one.
+void TOCIRecordSet::FindResultCursor() {
+    TOCICommand& command = Command();
+    if (command.SQLType() != SqlBlock || !command.IsOwnCursor()) return;
+    if (!command.ImplicitResults().empty()) return command.SetCursor(command.ImplicitResults().front());
+    for (const auto& param : command.Params()) {
+        if (param->GetDataType() != fdtCursor) continue;
+        TRef<TOraCursor> cursor(static_cast<TOraCursor*>(param->GetItemObject(0).Get()));
+        if (cursor && cursor->CanFetch()) return command.SetCursor(std::move(cursor));
+    }
+}
+
+void TOCIRecordSet::ExecuteAndFetch(bool reopen) {
+    TOCICommand& command = Command();
+    if (!Prepared() && command.GetCursorState() == csInactive) InternalPrepare();
+    if (command.GetCursorState() != csExecuted) ExecuteCommand(command.BatchIters, command.BatchOffset);
+    FindResultCursor();
+    if (!RowsReturn()) throw EError("SQL statement doesn't return rows");
+    if (!reopen || !command.IsOwnCursor()) CheckFieldDescs();
+    if (IsFetchAll()) FetchAll();
+    else FetchBlock(false);
+}
+
+// --- Values ---
+
+void TOCIRecordSet::GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const {
+    constexpr double msecsPerDay = 86400000;
+    if (hasParent) return TQVRecordSet::GetDateFromBuf(slot, dest, hasParent, format);
+    double msecs = OraDateToMSecs(slot);
+    int64_t days = int64_t(msecs / msecsPerDay);
+    switch (format) {
+        case dfMSecs: Store<double>(dest, msecs); break;
+        case dfDateTime: Store<double>(dest, OraDateToDateTime(slot).Days); break;
+        case dfTime: Store<int32_t>(dest, int32_t(msecs - double(days) * msecsPerDay)); break;
+        case dfDate: Store<int32_t>(dest, int32_t(days)); break;
+    }
+}
+
+void TOCIRecordSet::PutDateToBuf(uint8_t* slot, const void* source, bool hasParent, TDateFormat format) const {
+    constexpr double msecsPerDay = 86400000;
+    constexpr double firstDay = 693594;  // 1899-12-30
+    if (hasParent) return TQVRecordSet::PutDateToBuf(slot, source, hasParent, format);
+    switch (format) {
+        case dfMSecs: MSecsToOraDate(Load<double>(source), slot); break;
+        case dfDateTime: DateTimeToOraDate({Load<double>(source)}, slot); break;
+        case dfTime: MSecsToOraDate(firstDay * msecsPerDay + Load<int32_t>(source), slot); break;
+        case dfDate: MSecsToOraDate(Load<int32_t>(source) * msecsPerDay, slot); break;
+    }
+}
+
+TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind, bool useRollback) {
+    switch (kind.DataType) {
+        case fdtTimeStamp: case fdtTimeStampTZ: case fdtTimeStampLTZ: return OraDateToSQLTimeStamp({data, length});
+        case fdtNumber: return TOCINumber::ToReal(OCINumberBytes(data));
+        default: break;
+    }
+    TValueKind generic = kind;
+    generic.DataType = GetGenericDataType(kind.DataType);
+    return TQVRecordSet::GetDataAsVariant(data, length, generic, useRollback);
+}
+
+}  // namespace lumaris

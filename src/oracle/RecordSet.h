@@ -1,0 +1,116 @@
+// The rows of an Oracle query.
+#pragma once
+
+#include "access/RecordSet.h"
+#include "oracle/Command.h"
+#include "oracle/DataTypes.h"
+#include "oracle/PieceReader.h"
+
+namespace lumaris {
+
+// What records hold for the types of DataTypes.h. Dates are the 7-byte DATE. Null flags
+// are the 2-byte indicators that the call interface writes.
+class TOraTypeRules final : public TTypeRules {
+public:
+    constexpr TOraTypeRules() : TTypeRules(2) {}
+    static const TOraTypeRules& Instance();
+
+    int32_t GetBufferSize(uint16_t dataType, int32_t length) const override;
+    bool IsBlobDataType(uint16_t dataType) const override;
+    bool IsObjectDataType(uint16_t dataType) const override { return dataType == fdtCursor; }
+    bool HasValueLen(uint16_t dataType) const override;
+};
+
+// Rows are fetched in arrays: the call interface writes each column of a block of records
+// into the records themselves, one record after the other. What can't stand there as it
+// comes (texts for the string heap, LOBs) passes through a fetch buffer. How a column goes
+// is decided once, when the query is described.
+//
+// Preparing a query sends nothing. Its execution brings the description and the first rows,
+// so a small result takes one call. A PL/SQL block that returns a cursor is a query too.
+class TOCIRecordSet final : public TQVRecordSet {
+public:
+    TOCIRecordSet();
+    ~TOCIRecordSet() override;
+
+    TOCICommand& Command() const { return static_cast<TOCICommand&>(GetCommand()); }
+
+    // 36, 92: the command's. 1003 unprepares behind the last row, 1007 reads LOBs when they
+    // are asked for and not with their row.
+    void SetProp(int code, const TVariant& value) override;
+    TVariant GetProp(int code) override;
+
+    // Describes a query without running it, which costs a call of its own.
+    void Describe();
+
+    bool RowsReturn() override;
+    void FetchAll() override;
+
+    void GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const override;
+    void PutDateToBuf(uint8_t* slot, const void* source, bool hasParent, TDateFormat format) const override;
+    TVariant GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind, bool useRollback = false) override;
+
+protected:
+    void InternalPrepare() override;
+    void InternalUnprepare() override;
+    void InternalInitFieldDescs() override;
+    void InternalClose() override;
+    bool NeedsDescribeOnPrepare() override { return false; }
+    void ExecuteAndFetch(bool reopen) override;
+    uint32_t FetchRowsInto(TBlock* block) override;
+    void ProcessFetchedBlock(TBlock* block, uint32_t count) override;
+    void FreeFetchBuffer() override;
+    bool UnprepareAfterFetch() override { return unprepareAfterFetch_; }
+    uint16_t GetGenericDataType(uint16_t dataType) const override;
+
+private:
+    // How one column comes. Values stand in the record, or in a row of the fetch buffer.
+    struct TColumn;
+    // The rows of a block that has been filled.
+    struct TRows;
+    using TConvert = void (TOCIRecordSet::*)(const TColumn& column, const TRows& rows);
+    struct TColumn {
+        const TQVFieldDesc* Field;
+        uint16_t ExternalType;
+        int32_t ValueSize;       // 0: piece by piece
+        int32_t BufferOffset = -1;  // in a row of the fetch buffer: a 2-byte length and the value
+        TConvert Convert = nullptr;
+        // Of a column that comes in pieces, while its rows are fetched.
+        std::unique_ptr<TPieceReader> Pieces = nullptr;
+        uint8_t* FirstRecord = nullptr;
+        size_t Stride = 0;
+
+        // The value is a handle that the fetch fills.
+        bool HasHandles() const {
+            return ExternalType == oci::TypeBlob || ExternalType == oci::TypeClob || ExternalType == oci::TypeCursor;
+        }
+    };
+    static int32_t TakePiece(void* context, void* define, uint32_t row, void** buffer, uint32_t** length, uint8_t* piece,
+                             void** indicator, uint16_t** code) noexcept;
+
+    void DescribeColumn(uint32_t position);
+    void ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) const;
+    void PlanColumns();
+    TColumn PlanColumn(const TQVFieldDesc& field) const;
+    void DefineColumn(TColumn& column, TBlock* block);
+    void FindResultCursor();
+
+    void EndText(const TColumn& column, const TRows& rows);
+    void EndWideText(const TColumn& column, const TRows& rows);
+    void StoreHeapText(const TColumn& column, const TRows& rows);
+    void StoreHeapWideText(const TColumn& column, const TRows& rows);
+    void StoreHeapBytes(const TColumn& column, const TRows& rows);
+    void StoreTimeStamps(const TColumn& column, const TRows& rows);
+    void StoreCurrency(const TColumn& column, const TRows& rows);
+    void StoreDecimals(const TColumn& column, const TRows& rows);
+    void StoreLobs(const TColumn& column, const TRows& rows);
+    void StoreCursors(const TColumn& column, const TRows& rows);
+
+    std::vector<TColumn> columns_;
+    int32_t rowSize_ = 0;      // of the fetch buffer; 0: none is needed
+    TBytes fetchBuffer_;       // FetchRows rows
+    bool unprepareAfterFetch_ = false;
+    bool deferLobs_ = false;
+};
+
+}  // namespace lumaris

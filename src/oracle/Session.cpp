@@ -1,0 +1,307 @@
+// The connection's properties, the session's settings, and questions to the server.
+
+#include <cstring>
+
+#include "base/Text.h"
+#include "oracle/Connection.h"
+#include "oracle/OraSQLInfo.h"
+#include "oracle/RecordSet.h"
+
+namespace lumaris {
+
+namespace {
+
+constexpr std::string_view NlsNames[] = {"NLS_DATE_LANGUAGE", "NLS_DATE_FORMAT", "NLS_NUMERIC_CHARACTERS",
+                                         "NLS_TIMESTAMP_FORMAT", "NLS_TIMESTAMP_TZ_FORMAT"};
+
+bool IsNlsProp(int code, TNlsParam& param) {
+    switch (code) {
+        case 1006: param = nlsDateFormat; return true;
+        case 1016: param = nlsDateLanguage; return true;
+        case 1017: param = nlsTimeStampFormat; return true;
+        case 1018: param = nlsTimeStampTZFormat; return true;
+        case 1021: param = nlsNumericCharacters; return true;
+        default: return false;
+    }
+}
+
+}  // namespace
+
+// --- Properties ---
+
+// Calls `use` with the member that the code stands for; false for other codes.
+template <class TSelf, class TUse>
+bool TOCIConnection::VisitOption(TSelf& self, int code, TUse use) {
+    switch (code) {
+        case 4: use(self.ConnectionTimeout); break;
+        case 83: use(self.IPVersion); break;
+        case 93: use(self.UseUnicode); break;
+        case 1002: use(self.ThreadSafety); break;
+        case 1008: use(self.ConnectMode); break;
+        case 1011: use(self.EnableIntegers); break;
+        case 1015: use(self.CharsetName); break;
+        case 1022: use(self.EnableNumbers); break;
+        case 1042: use(self.HomeName); break;
+        case 1043: use(self.Direct); break;
+        case 1044: use(self.ClientIdentifier); break;
+        case 1045: use(self.OptimizerMode); break;
+        case 1047: use(self.Schema); break;
+        case 1048: use(self.TimeStampsAsText); break;
+        case 1049: use(self.IntervalsAsText); break;
+        case 1057: use(self.EnableInt64); break;
+        case 1058: use(self.UnicodeEnvironment); break;
+        case 1060: use(self.UnicodeLobs); break;
+        case 1072: use(self.SSLOptions.WalletPath); break;
+        case 1074: use(self.SSLOptions.ServerCertDN); break;
+        default: return false;
+    }
+    return true;
+}
+
+void TOCIConnection::SetProp(int code, const TVariant& value) {
+    TNlsParam nls;
+    if (IsNlsProp(code, nls)) return SetNlsParam(nls, value.AsText());
+    if (Limits.SetProp(code, value)) return;
+    // These choose the client: an open session belongs to the old one.
+    bool changed = false;
+    bool found = VisitOption(*this, code, [&]<class T>(T& option) {
+        T old = option;
+        if constexpr (std::is_same_v<T, std::string>) option = value.AsText();
+        else if constexpr (std::is_same_v<T, bool>) option = value.AsBool();
+        else option = T(value.AsInt32());
+        changed = option != old;
+    });
+    if (!found) return TQVConnection::SetProp(code, value);
+    if (!changed || !Connected) return;
+    switch (code) {
+        case 1042: case 1043: case 1058: Disconnect(); break;
+        case 1044: SetClientIdentifier(); break;
+        case 1045: SetOptimizerMode(); break;
+        case 1047: SetCurrentSchema(Schema); break;
+        default: break;
+    }
+}
+
+TVariant TOCIConnection::GetProp(int code) {
+    if (code == 26) return GetMaxStringSize();
+    TNlsParam nls;
+    if (IsNlsProp(code, nls)) return GetNlsParam(nls);
+    TVariant value;
+    bool found = VisitOption(*this, code, [&]<class T>(const T& option) {
+        if constexpr (std::is_same_v<T, std::string> || std::is_same_v<T, bool>) value = option;
+        else value = int32_t(option);
+    });
+    return found ? value : TQVConnection::GetProp(code);
+}
+
+void TOCIConnection::Assign(const TQVConnection& other) {
+    TQVConnection::Assign(other);
+    auto& source = static_cast<const TOCIConnection&>(other);
+    for (int code : {4, 83, 93, 1002, 1008, 1011, 1015, 1022, 1042, 1043, 1044, 1045, 1047, 1048, 1049, 1057, 1060}) {
+        VisitOption(source, code, [&]<class T>(const T& from) {
+            VisitOption(*this, code, [&]<class U>(U& to) {
+                if constexpr (std::is_same_v<T, U>) to = from;
+            });
+        });
+    }
+    Limits = source.Limits;
+    nls_ = source.nls_;
+}
+
+// --- Settings of the session ---
+
+void TOCIConnection::SetUpSession() {
+    for (size_t i = 0; i < nls_.size(); ++i) {
+        if (nls_[i].SetByUser) SetNlsParam(TNlsParam(i), std::exchange(nls_[i].Value, {}));
+    }
+    SetOptimizerMode();
+    if (!Schema.empty()) SetCurrentSchema(Schema);
+}
+
+void TOCIConnection::CheckConnected() const {
+    if (!Connected) throw EError("Operation is not allowed when the connection is closed");
+}
+
+void TOCIConnection::SetNlsParam(TNlsParam param, const std::string& value) {
+    TNlsEntry& entry = nls_[param];
+    if (entry.Value == value) return;
+    entry = {value, !value.empty()};
+    if (!Connected || value.empty()) return;
+    ExecuteInternalSQL("ALTER SESSION SET " + std::string(NlsNames[param]) + "=" + TSQLInfo::QuoteLiteral(value));
+}
+
+const std::string& TOCIConnection::GetNlsParam(TNlsParam param) {
+    if (nls_[param].Value.empty() && Connected) ReadNlsParams();
+    return nls_[param].Value;
+}
+
+void TOCIConnection::ReadNlsParams() {
+    TInternalRecordSet rows = OpenInternalRecordSet("SELECT PARAMETER, VALUE FROM nls_session_parameters");
+    if (!rows) return;
+    TFieldDesc& name = rows->FieldDescs()[0];
+    TFieldDesc& value = rows->FieldDescs()[1];
+    for (rows->GetNextRecord(); !rows->GetEof(); rows->GetNextRecord()) {
+        std::string parameter = rows->GetFieldAsVariant(name, rows->CurrentRecord()).AsText();
+        for (size_t i = 0; i < nls_.size(); ++i) {
+            if (parameter == NlsNames[i]) nls_[i].Value = rows->GetFieldAsVariant(value, rows->CurrentRecord()).AsText();
+        }
+    }
+}
+
+void TOCIConnection::SetOptimizerMode() {
+    constexpr const char* modes[] = {"",           "FIRST_ROWS_1000", "FIRST_ROWS_100", "FIRST_ROWS_10", "FIRST_ROWS_1",
+                                     "FIRST_ROWS", "ALL_ROWS",        "CHOOSE",         "RULE"};
+    if (OptimizerMode == omDefault || OptimizerMode >= std::size(modes)) return;
+    ExecuteInternalSQL(std::string("ALTER SESSION SET OPTIMIZER_MODE = ") + modes[OptimizerMode]);
+}
+
+void TOCIConnection::SetClientIdentifier() {
+    if (TrimLeft(ClientIdentifier).starts_with(':')) {
+        throw EError("The first character of the ClientIdentifier should not be ':'");
+    }
+    TInternalCommand command = AcquireInternalCommand();
+    command->SetSQL("BEGIN DBMS_SESSION.SET_IDENTIFIER(:a); END;");
+    command->Params()[0].SetDataType(fdtString);
+    command->Params()[0].SetValue(ClientIdentifier);
+    try {
+        command->Execute();
+    } catch (const EOraError& error) {
+        if (error.ErrorCode() != 6550) throw;
+        throw EOraError(6550, "Please execute GRANT EXECUTE ON DBMS_SESSION TO " + Username + " as SYS\r\r" + error.what());
+    }
+}
+
+void TOCIConnection::SetCurrentSchema(const std::string& name) {
+    CheckConnected();
+    constexpr int unknownUser = 1435;
+    constexpr const char* message = "Schema does not exist\n";
+    std::string schema = name;
+    if (schema.empty()) schema = ConnectMode == cmNormal || ConnectMode == cmSysASM ? Username : "SYS";
+    if (!IsIdentifier(schema)) throw EOraError(unknownUser, message);
+    try {
+        ExecuteInternalSQL("ALTER SESSION SET CURRENT_SCHEMA = " + schema);
+    } catch (const EOraError& error) {
+        if (error.ErrorCode() != unknownUser) throw;
+        throw EOraError(unknownUser, message);
+    }
+    Schema = name;
+    currentSchema_.clear();
+}
+
+// --- Questions ---
+
+// The text that a PL/SQL block assigns to its only parameter.
+std::string TOCIConnection::QueryText(const std::string& block) {
+    TInternalCommand command = AcquireInternalCommand();
+    command->SetSQL(block);
+    TParamDesc& result = command->Params()[0];
+    result.SetDataType(fdtString);
+    result.SetParamType(pdOutput);
+    result.SetSize(4000);
+    command->Execute();
+    return result.GetValue().AsText();
+}
+
+const std::string& TOCIConnection::GetCachedSchema() {
+    if (currentSchema_.empty()) {
+        CheckConnected();
+        currentSchema_ = QueryText("begin  :Result := SYS_CONTEXT ('USERENV', 'CURRENT_SCHEMA');end;");
+    }
+    return currentSchema_;
+}
+
+const std::string& TOCIConnection::GetCachedSessionUser() {
+    if (sessionUser_.empty()) {
+        CheckConnected();
+        sessionUser_ = QueryText("begin  :Result := SYS_CONTEXT ('USERENV', 'SESSION_USER');end;");
+    }
+    return sessionUser_;
+}
+
+std::string TOCIConnection::GetServerVersionFull() {
+    if (banner_.empty() && Connected) {
+        char16_t buffer[255] = {};
+        bool unicode = svcCtx_->Environment->Unicode;
+        size_t size = unicode ? sizeof buffer : std::size(buffer);
+        Check(svcCtx_->API.OCIServerVersion(svcCtx_->Handle(), svcCtx_->ErrorHandle(), buffer, uint32_t(size), oci::HandleSvcCtx));
+        banner_ = TextFromOCI(buffer, size, unicode);
+        banner_.resize(strlen(banner_.c_str()));
+    }
+    return banner_;
+}
+
+// The number with dots in the banner: "... Release 11.2.0.1.0 - 64bit Production".
+std::string TOCIConnection::GetServerVersion() {
+    if (version_.empty()) {
+        std::string banner = GetServerVersionFull();
+        size_t dot = banner.find('.');
+        if (dot == banner.npos || !dot) return {};
+        auto isDigit = [&](size_t i) { return banner[i] >= '0' && banner[i] <= '9'; };
+        size_t start = dot - 1;
+        if (start && isDigit(start - 1)) --start;
+        version_ = banner.substr(start, banner.find(' ', start) - start);
+    }
+    return version_;
+}
+
+uint16_t TOCIConnection::GetServerVersionNumber() { return VersionTextToNumber(GetServerVersion()); }
+
+std::string TOCIConnection::GetBanner(oci::TAttribute attribute) {
+    CheckConnected();
+    return svcCtx_->GetTextAttr(svcCtx_->Handle(), oci::HandleSvcCtx, attribute);
+}
+
+void TOCIConnection::Ping() {
+    CheckConnected();
+    ExecuteInternalSQL("Begin Null; End;");
+}
+
+bool TOCIConnection::CheckIsValid() {
+    try {
+        if (IsValid) Ping();
+    } catch (const std::exception&) {
+        IsValid = false;
+    }
+    return IsValid;
+}
+
+std::string TOCIConnection::GetKeyList(const std::string& tableName) {
+    static const std::string block =
+        "DECLARE  OLD_INDEX_OWNER VARCHAR2(128) := NULL;  OLD_INDEX_NAME VARCHAR2(128) := NULL;BEGIN  :KEY_LIST := NULL;"
+        "  IF :TABLE_OWNER IS NULL THEN    :TABLE_OWNER := SYS_CONTEXT ('USERENV', 'CURRENT_SCHEMA');  END IF;"
+        "  FOR cc IN (    SELECT      cc.COLUMN_NAME    FROM      ALL_CONSTRAINTS c, ALL_CONS_COLUMNS cc"
+        "    WHERE      c.OWNER = :TABLE_OWNER AND      c.TABLE_NAME = :TABLE_NAME AND      c.CONSTRAINT_TYPE = 'P' AND"
+        "      c.OWNER = cc.OWNER AND      c.CONSTRAINT_NAME = cc.CONSTRAINT_NAME    ORDER BY cc.POSITION  )  LOOP"
+        "    IF :KEY_LIST IS NULL THEN      :KEY_LIST :=  cc.COLUMN_NAME;    ELSE"
+        "      :KEY_LIST := :KEY_LIST || ';' || cc.COLUMN_NAME;    END IF;  END LOOP;"
+        "  IF :KEY_LIST IS NOT NULL THEN    RETURN;  END IF;"
+        "  FOR ic IN (    SELECT       ic.INDEX_OWNER,      ic.INDEX_NAME,      ic.COLUMN_NAME    FROM"
+        "      ALL_INDEXES i, ALL_IND_COLUMNS ic    WHERE      i.TABLE_OWNER = :TABLE_OWNER AND"
+        "      i.TABLE_NAME = :TABLE_NAME AND      i.UNIQUENESS = 'UNIQUE' AND      i.OWNER = ic.INDEX_OWNER AND"
+        "      i.INDEX_NAME = ic.INDEX_NAME    ORDER BY DECODE(IC.INDEX_OWNER, :TABLE_OWNER, 1, 'PUBLIC', 2, 3),"
+        "             IC.INDEX_OWNER, IC.TABLE_OWNER, IC.TABLE_NAME, IC.INDEX_NAME, IC.COLUMN_POSITION  )  LOOP"
+        "    IF (OLD_INDEX_OWNER IS NULL) AND (OLD_INDEX_NAME IS NULL) THEN      :KEY_LIST := ic.COLUMN_NAME;    ELSE"
+        "      IF (OLD_INDEX_OWNER != ic.INDEX_OWNER) OR (OLD_INDEX_NAME != ic.INDEX_NAME) THEN        EXIT;      END IF;"
+        "      :KEY_LIST := :KEY_LIST || ';' || ic.COLUMN_NAME;    END IF;    OLD_INDEX_OWNER := ic.INDEX_OWNER;"
+        "    OLD_INDEX_NAME := ic.INDEX_NAME;  END LOOP;END;";
+    const TSQLInfo& info = TOCISQLInfo::Instance();
+    TSQLObjectInfo table = info.SplitObjectName(tableName);
+    TInternalCommand command = AcquireInternalCommand();
+    command->SetSQL(block);
+    auto set = [&](const char* name, TParamDirection direction, int32_t size, const std::string& value) -> TParamDesc& {
+        TParamDesc& param = command->Params().ParamByName(name);
+        param.SetDataType(fdtString);
+        param.SetParamType(direction);
+        param.SetSize(size);
+        param.SetValue(value);
+        return param;
+    };
+    TParamDesc& keyList = set("KEY_LIST", pdOutput, 4000, "");
+    set("TABLE_OWNER", pdInputOutput, 129, table.Schema.empty() ? currentSchema_ : info.NormalizeName(table.Schema, false, true));
+    set("TABLE_NAME", pdInput, 129, info.NormalizeName(table.Name, false, true));
+    command->Execute();
+    if (table.Schema.empty()) currentSchema_ = command->Params().ParamByName("TABLE_OWNER").GetValue().AsText();
+    return keyList.GetValue().AsText();
+}
+
+}  // namespace lumaris

@@ -1,0 +1,88 @@
+#include "oracle/Transaction.h"
+
+#include "base/Text.h"
+#include "oracle/Connection.h"
+#include "oracle/OraSQLInfo.h"
+
+namespace lumaris {
+
+void TOCITransaction::SetProp(int code, const TVariant& value) {
+    switch (code) {
+        case 1030: Name = value.AsText(); break;
+        case 1041: RollbackSegment = value.AsText(); break;
+        default: TQVTransaction::SetProp(code, value);
+    }
+}
+
+TOCIConnection& TOCITransaction::Connection() const {
+    if (Connections().empty()) throw EError("There are no connections in the transaction");
+    if (Connections().size() > 1) throw EError("Distributed transactions are not supported in Direct mode");
+    return *static_cast<TOCIConnection*>(Connections().front());
+}
+
+void TOCITransaction::StartTransaction() {
+    TOCIConnection& connection = Connection();
+    if (!connection.GetConnected()) throw EError("One of the connections in the transaction is not active");
+    End(true);
+    std::string options;
+    if (!RollbackSegment.empty()) {
+        options = "USE ROLLBACK SEGMENT " + CheckIdentifier(RollbackSegment);
+    } else if (ReadOnly) {
+        options = "READ ONLY";
+    } else if (IsolationLevel == ilSnapshot) {
+        options = "ISOLATION LEVEL SERIALIZABLE";
+    } else if (IsolationLevel != ilReadCommitted) {
+        throw EError("Unsupported transaction isolation level");
+    }
+    if (!Name.empty()) options += (options.empty() ? "NAME " : " NAME ") + TSQLInfo::QuoteLiteral(Name);
+    if (!options.empty()) connection.ExecuteInternalSQL("begin SET TRANSACTION " + options + "; end;");
+    Active = true;
+}
+
+void TOCITransaction::Commit() { End(true); }
+void TOCITransaction::Rollback() { End(false); }
+
+void TOCITransaction::End(bool commit) {
+    TOCIConnection& connection = Connection();
+    transactionId_.clear();
+    Active = false;
+    if (!std::exchange(NativeTransaction, true) || !connection.GetConnected()) return;
+    TOCISvcCtx& svcCtx = *connection.SvcCtx();
+    int32_t status;
+    {
+        auto lock = svcCtx.Lock();
+        auto end = commit ? svcCtx.API.OCITransCommit : svcCtx.API.OCITransRollback;
+        status = end(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault);
+    }
+    if (status != oci::Success) connection.ProcessError(svcCtx, status);
+}
+
+void TOCITransaction::Savepoint(const std::string& name) {
+    Connection().ExecuteInternalSQL("SAVEPOINT " + CheckIdentifier(name));
+}
+
+void TOCITransaction::RollbackToSavepoint(const std::string& name) {
+    Connection().ExecuteInternalSQL("ROLLBACK TO SAVEPOINT " + CheckIdentifier(name));
+}
+
+std::string TOCITransaction::AskTransactionId() {
+    return Connection().QueryText("begin  :result := sys.dbms_transaction.local_transaction_id; end;");
+}
+
+bool TOCITransaction::DetectInTransaction(bool canActivate) {
+    if (Active && !transactionId_.empty()) {
+        Active = AskTransactionId() == transactionId_;
+        if (!Active) transactionId_.clear();
+    } else if (!Active && canActivate) {
+        transactionId_ = AskTransactionId();
+        Active = !transactionId_.empty();
+    }
+    return Active;
+}
+
+void TOCITransaction::AssignConnect(TQVTransaction& source) {
+    TQVTransaction::AssignConnect(source);
+    transactionId_ = static_cast<TOCITransaction&>(source).transactionId_;
+}
+
+}  // namespace lumaris
