@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/Text.h"
+#include "oracle/OraConverters.h"
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
 
@@ -33,6 +34,7 @@ uint32_t SessionMode(uint8_t connectMode) {
 
 TOCIConnection::TOCIConnection() : TQVConnection(std::make_unique<TOCITransaction>()) {
     AutoCommit = true;
+    TOraConverterManager::Instance();  // mapping rules name its database types from now on
     std::lock_guard lock(Connections().Mutex);
     Connections().List.insert(this);
 }

@@ -1,0 +1,260 @@
+// What a session costs and does, against a scripted server.
+#include <gtest/gtest.h>
+
+#include "FakeServer.h"
+#include "oracle/Lob.h"
+#include "oracle/RecordSet.h"
+
+namespace lumaris {
+namespace {
+
+using TCalls = std::vector<std::string>;
+
+struct Session : testing::Test {
+    TFakeServer Server;
+    TOCIConnection Connection;
+
+    Session() {
+        Connection.Direct = true;
+        Connection.Username = "scott";
+        Connection.Password = "tiger";
+        Connection.Server = "db:1521/sales";
+        Connection.Connect();
+        Server.Calls.clear();
+    }
+
+    std::unique_ptr<TOCIRecordSet> Open(const std::string& sql, bool fetchAll = true) {
+        auto rows = std::make_unique<TOCIRecordSet>();
+        rows->SetConnection(&Connection);
+        rows->SetProp(15, false);
+        rows->SetProp(12, fetchAll);
+        rows->Command().SetProp(1019, false);
+        rows->SetSQL(sql);
+        rows->Prepare();
+        rows->Open();
+        return rows;
+    }
+    static std::string Text(TOCIRecordSet& rows, int column) {
+        return rows.GetFieldAsVariant(rows.FieldDescs()[column], rows.CurrentRecord()).AsText();
+    }
+};
+
+TFakeResult Numbers(int count) {
+    TFakeResult result{{{"N", 2, 0, 9, 0}}, {}};
+    for (int i = 0; i < count; ++i) result.Rows.push_back({std::to_string(i)});
+    return result;
+}
+
+TEST_F(Session, SmallQueryTakesOneCall) {
+    Server.Queries["select n from t"] = Numbers(25);
+    auto rows = Open("select n from t");
+    EXPECT_EQ(Server.Calls, TCalls{"execute select n from t"});
+    EXPECT_EQ(rows->GetRecordCount(), 25);
+    int expected = 0;
+    for (rows->GetNextRecord(); !rows->GetEof(); rows->GetNextRecord()) EXPECT_EQ(Text(*rows, 0), std::to_string(expected++));
+    EXPECT_EQ(expected, 25);
+}
+
+TEST_F(Session, LargeResultComesInGrowingArrays) {
+    Server.Queries["select n from t"] = Numbers(1000);
+    auto rows = Open("select n from t");
+    EXPECT_EQ(rows->GetRecordCount(), 1000);
+    EXPECT_EQ(Server.Calls, (TCalls{"execute select n from t", "fetch 50", "fetch 100", "fetch 200", "fetch 400", "fetch 800"}));
+}
+
+TEST_F(Session, EveryKindOfColumnArrives) {
+    std::string longText(100000, 'x');
+    Server.Queries["select * from t"] = {
+        {{"SHORT", 1, 7}, {"LONGER", 1, 400}, {"FIXED", 96, 10}, {"SMALL", 2, 0, 4}, {"BIG", 2, 0, 18}, {"ANY", 2, 0, 0, -127},
+         {"RAW", 23, 8}, {"DAY", 12, 7}, {"STAMP", 187, 11, 0, 6}, {"TEXT", 112, 4000}, {"BYTES", 113, 4000}, {"OLD", 8, 0}},
+        {{"abc", "h\xC3\xA9llo there, this goes to the heap", "ab        ", "42", "999999999999999999", "0.1", "\x01\x02",
+          "2024-02-29 12:30:45", "1999-12-31 23:59:59.123456", "clob", "", longText},
+         TFakeRow(12),
+         {"x", "y", "z", "-1", "-5", "1E100", "\xFF", "0001-01-01", "9999-12-31", longText, "blob", "l"}}};
+    Connection.MapRules.AddRule({.DBType = dbtNumber, .Bounds = {10, 18, 0, 0}, .DataType = fdtInt64});
+    Connection.MapRules.AddRule({.DBType = dbtTimeStamp, .DataType = fdtSQLTimeStamp});
+    auto rows = Open("select * from t");
+    ASSERT_EQ(rows->GetRecordCount(), 3);
+    auto& fields = rows->FieldDescs();
+    uint16_t types[] = {fdtString, fdtExtString, fdtExtString, fdtInt32, fdtInt64, fdtFloat, fdtVarBytes, fdtDateTime, fdtSQLTimeStamp, fdtOraClob, fdtOraBlob, fdtMemo};
+    for (size_t i = 0; i < std::size(types); ++i) EXPECT_EQ(fields[i].DataType, types[i]) << fields[i].Name;
+
+    rows->GetNextRecord();
+    uint8_t* record = rows->CurrentRecord();
+    EXPECT_EQ(Text(*rows, 0), "abc");
+    EXPECT_EQ(Text(*rows, 1), "h\xC3\xA9llo there, this goes to the heap");
+    EXPECT_EQ(Text(*rows, 2), "ab        ");
+    EXPECT_EQ(Load<int32_t>(fields[3].Value(record)), 42);
+    EXPECT_EQ(Load<int64_t>(fields[4].Value(record)), 999999999999999999);
+    EXPECT_EQ(Load<double>(fields[5].Value(record)), 0.1);
+    EXPECT_EQ(AsText({fields[6].Value(record), fields[6].ValueLen(record)}), "\x01\x02");
+    EXPECT_EQ(OraDateToSQLTimeStamp({fields[7].Value(record), 7}), (TSQLTimeStamp{2024, 2, 29, 12, 30, 45, 0}));
+    EXPECT_EQ(Load<TSQLTimeStamp>(fields[8].Value(record)), (TSQLTimeStamp{1999, 12, 31, 23, 59, 59, 123456}));
+    EXPECT_EQ(rows->GetBlob(fields[9], record).Utf8(), "clob");
+    EXPECT_TRUE(rows->GetBlob(fields[10], record).IsEmpty());
+    EXPECT_FALSE(rows->GetBlob(fields[10], record).IsNull());
+    EXPECT_EQ(rows->GetBlob(fields[11], record).Utf8(), longText);
+
+    rows->GetNextRecord();
+    for (const auto& field : fields) EXPECT_TRUE(rows->GetNull(*field, rows->CurrentRecord())) << field->Name;
+
+    rows->GetNextRecord();
+    record = rows->CurrentRecord();
+    EXPECT_EQ(Load<double>(fields[5].Value(record)), 1e100);
+    EXPECT_EQ(rows->GetBlob(fields[9], record).Utf8(), longText);
+    EXPECT_EQ(rows->GetBlob(fields[10], record).Utf8(), "blob");
+    rows.reset();
+    Connection.Disconnect();
+    EXPECT_EQ(Server.LiveHandles, 0);
+}
+
+TEST_F(Session, RepeatedStatementSendsOnlyValues) {
+    std::vector<std::string> inserted;
+    Server.OnExecute = [&](const std::string&, auto& binds) { inserted.push_back(*binds["a"] + binds["b"].value_or("null")); return 1; };
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.SetSQL("insert into t values (:a, :b)");
+    command.Prepare();
+    command.Params()[0].SetDataType(fdtInt64);
+    command.Params()[1].SetDataType(fdtString);
+    for (int i = 0; i < 3; ++i) {
+        command.Params()[0].SetValue(i);
+        command.Params()[1].SetValue(i ? TVariant(std::string(size_t(i) * 3, 'x')) : TVariant());
+        command.Execute();
+    }
+    EXPECT_EQ(inserted, (TCalls{"0null", "1xxx", "2xxxxxx"}));
+    EXPECT_EQ(Server.Prepared.size(), 1u);
+    EXPECT_EQ(Server.BindCount, 2);
+    EXPECT_EQ(Server.Calls.size(), 3u);
+    EXPECT_EQ(Server.ExecuteModes[0], uint32_t(oci::ModeCommitOnSuccess));
+}
+
+// The size of a text parameter is no limit: longer values make room, and those stored
+// before stay.
+TEST_F(Session, ArrayGrowsWithItsValues) {
+    for (bool shortFirst : {true, false}) {
+        std::vector<std::string> values = {"a", std::string(3000, 'b'), std::string(4000, 'c'), "", "d"};
+        if (!shortFirst) std::reverse(values.begin(), values.end());
+        std::vector<std::string> inserted;
+        Server.OnExecute = [&](const std::string&, auto& binds) { inserted.push_back(binds["a"].value_or("")); return 1; };
+        TOCICommand command;
+        command.SetConnection(&Connection);
+        command.SetSQL("insert into t values (:a)");
+        TParamDesc& param = command.Params()[0];
+        param.SetDataType(fdtString);
+        param.SetSize(1);
+        param.SetArraySize(int32_t(values.size()));
+        for (size_t i = 0; i < values.size(); ++i) param.SetItemValue(int32_t(i), values[i]);
+        command.ExecuteBatch(int32_t(values.size()));
+        EXPECT_EQ(inserted, values);
+        EXPECT_EQ(command.GetRowsProcessed(), 5);
+    }
+}
+
+TEST_F(Session, LongValuesTravelAsLobs) {
+    std::string text(10000, 't');
+    std::string arrived;
+    Server.OnExecute = [&](const std::string&, auto& binds) { arrived = *binds["a"]; return 1; };
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.TemporaryLobs = true;
+    command.SetSQL("insert into t values (:a)");
+    command.Params()[0].SetDataType(fdtOraClob);
+    command.Params()[0].SetValue(text);
+    command.Execute();
+    EXPECT_EQ(arrived, text);
+    EXPECT_EQ(Server.Calls, (TCalls{"lob create", "lob write", "execute insert into t values (:a)"}));
+
+    command.SetSQL("insert into t values (:a)");  // into a LONG column
+    command.Params()[0].SetDataType(fdtMemo);
+    command.Params()[0].SetValue(text + "!");
+    command.Execute();
+    EXPECT_EQ(arrived, text + "!");
+    command.Unprepare();
+}
+
+TEST_F(Session, BlockReturnsValuesAndCursors) {
+    Server.Queries["select n from t"] = Numbers(3);
+    Server.OnExecute = [](const std::string&, auto& binds) {
+        if (binds.contains("X")) binds["X"] = "forty-two";
+        if (binds.contains("C")) binds["C"] = "select n from t";
+        return 1;
+    };
+    EXPECT_EQ(Connection.QueryText("begin :X := f; end;"), "forty-two");
+    Server.Calls.clear();
+
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetProp(12, true);
+    rows.SetSQL("begin open_it(:C); end;");
+    rows.Command().Params()[0].SetDataType(fdtCursor);
+    rows.Command().Params()[0].SetParamType(pdOutput);
+    rows.Open();
+    EXPECT_EQ(rows.GetRecordCount(), 3);
+    EXPECT_EQ(Server.Calls[0], "execute begin open_it(:C); end;");
+    EXPECT_EQ(std::count(Server.Calls.begin(), Server.Calls.end(), Server.Calls[0]), 1);
+}
+
+TEST_F(Session, ErrorsLeaveEverythingUsable) {
+    Server.Errors["select bad"] = {942, "ORA-00942: table or view does not exist\n"};
+    Server.Queries["select n from t"] = Numbers(1);
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetSQL("select bad");
+    try {
+        rows.Open();
+        FAIL();
+    } catch (const EOraError& e) {
+        EXPECT_EQ(e.ErrorCode(), 942);
+        EXPECT_STREQ(e.what(), "ORA-00942: table or view does not exist");
+    }
+    EXPECT_EQ(rows.Command().GetErrorOffset(), 7);
+    rows.SetSQL("select n from t");
+    rows.Open();
+    EXPECT_EQ(rows.GetRecordCount(), 1);
+    rows.Close();
+    rows.SetSQL("insert into t values (1)");
+    EXPECT_THROW(rows.Open(), EError);  // no rows
+}
+
+TEST_F(Session, CommitsOnItsOwnOrWhenTold) {
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.SetSQL("delete from t");
+    Connection.AutoCommit = false;
+    command.Execute();
+    EXPECT_EQ(Server.ExecuteModes.back(), uint32_t(oci::ModeDefault));
+    Connection.GetInternalTransaction().Commit();
+    command.Execute();
+    Connection.GetInternalTransaction().Rollback();
+    EXPECT_EQ(Server.Calls, (TCalls{"execute delete from t", "commit", "execute delete from t", "rollback"}));
+    EXPECT_THROW(Connection.GetInternalTransaction().Savepoint("a; drop table t"), EError);
+}
+
+TEST(Logon, FailureLeavesNothingBehind) {
+    TFakeServer server;
+    server.Errors["logon"] = {1017, "ORA-01017: invalid username/password; logon denied\n"};
+    TOCIConnection connection;
+    connection.Direct = true;
+    connection.Username = "scott";
+    EXPECT_THROW(connection.Connect(), EOraError);
+    EXPECT_FALSE(connection.GetConnected());
+    EXPECT_EQ(server.LiveHandles, 0);
+
+    server.Errors.clear();
+    server.Errors["ALTER SESSION SET CURRENT_SCHEMA = nobody"] = {1435, "ORA-01435: user does not exist\n"};
+    connection.Schema = "nobody";
+    EXPECT_THROW(connection.Connect(), EOraError);
+    EXPECT_FALSE(connection.GetConnected());
+    EXPECT_EQ(server.Calls.back(), "logoff");
+
+    connection.Schema = "x'; drop";
+    EXPECT_THROW(connection.Connect(), EOraError);
+    connection.Schema.clear();
+    connection.Connect();
+    EXPECT_EQ(connection.GetServerVersion(), "11.2.0.1.0");
+    EXPECT_EQ(connection.GetServerVersionNumber(), 11201);
+}
+
+}  // namespace
+}  // namespace lumaris
