@@ -55,15 +55,16 @@ void TMemData::PrepareCachedUpdate(TItem* item) {
     item->UpdateResult = urNone;
     if (isNew) return;
     item->Status = isUpdated;
-    if (item->Rollback) return;
-    item->Rollback = CopyItem(item);
+    if (!item->Rollback) item->Rollback = CopyItem(item);
     if (!HasBlobFields()) return;
-    // The caller edited the blobs in place: the copy gets their old contents.
+    // The caller edits blobs in place: at the first change the copy, which still shares
+    // them, gets their old contents.
     for (const auto& field : FieldDescs()) {
         if (!field->IsBlob || !field->InRecord()) continue;
         auto* blob = static_cast<TBlob*>(SlotObject(field->Value(item->Record())));
-        if (!blob || !blob->HasRollback()) continue;
-        SetSlotObject(field->Value(item->Rollback->Record()), blob->Clone(true));
+        uint8_t* oldSlot = field->Value(item->Rollback->Record());
+        if (!blob || !blob->HasRollback() || SlotObject(oldSlot) != blob) continue;
+        SetSlotObject(oldSlot, blob->Clone(true));
         blob->Commit();
     }
 }

@@ -1,0 +1,316 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "Records.h"
+
+using namespace lumaris;
+
+namespace {
+
+// Everything that changes the list, against a plain vector of keys.
+TEST(Cache, ListAgreesWithAModel) {
+    for (unsigned seed = 1; seed <= 6; ++seed) {
+        std::mt19937 random(seed);
+        TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 100}});
+        std::vector<int> model;  // hidden ones included
+        std::vector<std::pair<int, TRecBookmark>> bookmarks;
+        int next = 0, hidden = 1000;  // keys divisible by it are hidden
+        bool sorted = false;
+        data.FilterFunc = [&](uint8_t* record) { return Load<int32_t>(data.Field(0).Value(record)) % hidden != 0; };
+
+        const auto visible = [&] {
+            std::vector<std::string> keys;
+            for (int key : model)
+                if (key % hidden) keys.push_back(std::to_string(key));
+            return keys;
+        };
+        const auto go = [&](int key) {  // there by its number
+            int number = 0;
+            for (int k : model) {
+                if (k % hidden) ++number;
+                if (k == key) break;
+            }
+            data.SetRecNo(number);
+            ASSERT_EQ(data.Value(0).AsInt32(), key);
+            ASSERT_EQ(data.GetRecNo(), number);
+        };
+
+        for (int step = 0; step < 1500; ++step) {
+            const int choice = int(random() % 12);
+            std::vector<int> shown;
+            for (int key : model)
+                if (key % hidden) shown.push_back(key);
+            const int key = shown.empty() ? 0 : shown[random() % shown.size()];
+            if (choice < 6 || shown.empty()) {  // insert in front of a record, or at the end
+                const int fresh = (++next * 7919) % 100003 + 1;
+                if (shown.empty() || choice == 0) {
+                    data.Add({fresh, "text of " + std::to_string(fresh)});
+                    if (!sorted) model.push_back(fresh);
+                } else {
+                    go(key);
+                    TRecordBuffer record(data);
+                    data.Fill(record, {fresh, "text of " + std::to_string(fresh)});
+                    data.InsertRecord(record);
+                    if (!sorted) model.insert(std::find(model.begin(), model.end(), key), fresh);
+                }
+                if (sorted) model.insert(std::upper_bound(model.begin(), model.end(), fresh), fresh);
+            } else if (choice < 9) {
+                go(key);
+                data.DeleteRecord();
+                std::erase(model, key);
+            } else if (choice == 9) {
+                go(key);
+                bookmarks.emplace_back(key, data.GetBookmark());
+            } else if (choice == 10 && step % 40 == 0) {
+                hidden = hidden == 3 ? 1000 : 3;
+                data.FilterUpdated();
+            } else if (choice == 11 && step > 700 && !sorted) {
+                data.SetIndexFieldNames("K");
+                std::sort(model.begin(), model.end());
+                sorted = true;
+            }
+            ASSERT_EQ(data.GetRecordCount(), int(visible().size()));
+            if (step % 10 == 0) {
+                ASSERT_EQ(data.Column(0), visible()) << seed << ' ' << step;
+            }
+        }
+        for (const auto& [key, bookmark] : bookmarks) {
+            const bool exists = std::count(model.begin(), model.end(), key) && key % hidden;
+            ASSERT_EQ(data.BookmarkValid(&bookmark), exists);
+            if (!exists) continue;
+            data.SetToBookmark(bookmark);
+            ASSERT_EQ(data.Value(0).AsInt32(), key);
+            ASSERT_EQ(data.Value(1).AsText(), "text of " + std::to_string(key));
+        }
+    }
+}
+
+TEST(Cache, EmptyCacheAndItsEnds) {
+    TTestData data({{"K", fdtInt32}});
+    data.GetNextRecord();
+    EXPECT_TRUE(data.GetEof());
+    data.GetPriorRecord();
+    EXPECT_TRUE(data.GetBof());
+    EXPECT_EQ(data.GetRecNo(), 0);
+    EXPECT_THROW(data.PutRecord(nullptr), EAssertionFailed);
+
+    for (int key : {1, 2, 3}) data.Add({key});
+    data.SetToEnd();
+    data.GetPriorRecord();
+    EXPECT_EQ(data.GetRecNo(), 3);
+    data.GetNextRecord();
+    EXPECT_TRUE(data.GetEof());
+    const TRecBookmark bookmark = (data.SetRecNo(2), data.GetBookmark());
+    EXPECT_EQ(data.CompareBookmarks(&bookmark, nullptr), -1);
+    EXPECT_EQ(data.CompareBookmarks(nullptr, nullptr), 0);
+
+    data.Close();
+    data.Open();
+    for (int key : {4, 5, 6}) data.Add({key});
+    data.SetToBookmark(bookmark);  // of an earlier life: by number
+    EXPECT_EQ(data.Value(0).AsInt32(), 5);
+}
+
+// Rows that come in blocks when the reader gets there.
+class TFetchingData : public TTestData {
+public:
+    TFetchingData(int rows, bool oneBlock)
+        : TTestData({{"K", fdtInt32}, {"S", fdtExtString, 9}}), rows_(rows), oneBlock_(oneBlock) {
+        eof_ = false;  // there may be rows
+    }
+    ~TFetchingData() override { CloseAtEnd(); }
+
+protected:
+    bool FetchBlock(bool fetchBack) override {
+        const int count = std::min(rows_ - fetched_, 4);
+        if (fetchBack || count == 0) return false;
+        TBlock* block = BlockMan().AllocBlock(4);
+        for (int i = 0; i < 4; ++i) {
+            uint8_t* record = BlockMan().Record(block, size_t(i));
+            InitRecord(record);
+            if (i >= count) continue;
+            PutFieldAsVariant(Field(0), record, ++fetched_);
+            PutFieldAsVariant(Field(1), record, "row");
+        }
+        LinkBlock(block, uint32_t(count), false, true, oneBlock_);
+        return true;
+    }
+
+private:
+    int rows_, fetched_ = 0;
+    bool oneBlock_;
+};
+
+TEST(Cache, FetchesOnDemand) {
+    for (const bool oneBlock : {false, true}) {
+        TFetchingData data(10, oneBlock);
+        data.FilterFunc = [&](uint8_t* record) { return Load<int32_t>(data.Field(0).Value(record)) != 5; };
+        std::vector<int32_t> keys, numbers;
+        data.SetToBegin();
+        for (data.GetNextRecord(); !data.GetEof(); data.GetNextRecord()) {
+            keys.push_back(data.Value(0).AsInt32());
+            numbers.push_back(data.GetRecNo());
+            ASSERT_EQ(data.Value(1).AsText(), "row");
+        }
+        EXPECT_EQ(keys, (std::vector<int32_t>{1, 2, 3, 4, 6, 7, 8, 9, 10}));
+        EXPECT_EQ(numbers, (std::vector<int32_t>{1, 2, 3, 4, 5, 6, 7, 8, 9}));
+    }
+    TFetchingData data(10, false);
+    data.SetToBegin();
+    data.GetNextRecord();
+    data.SetRecNo(9);
+    EXPECT_EQ(data.Value(0).AsInt32(), 9);
+    data.SetRecNo(11);
+    EXPECT_EQ(data.Value(0).AsInt32(), 9);
+}
+
+TEST(Cache, AViewSharesTheRecordsUntilItsSourceCloses) {
+    TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 9}});
+    data.Add({1, "one"});
+    TTestData view({{"X", fdtString, 5}});
+    view.AttachToData(&data);
+    data.Add({2, "two"});
+    EXPECT_EQ(view.Column(1), (std::vector<std::string>{"one", "two"}));
+    data.Close();
+    EXPECT_FALSE(view.IsAttached());
+    EXPECT_FALSE(view.Active());
+    EXPECT_EQ(view.Column(1), (std::vector<std::string>{}));
+}
+
+TEST(Sorting, ByFieldsAndBackToTheFetchOrder) {
+    TTestData data({{"N", fdtString, 10}, {"Order Date", fdtInt32}});
+    const std::vector<std::vector<TVariant>> rows = {{"b", 1}, {"B", 2}, {"a", 3}, {TNull(), 4}, {"a", 5}};
+    for (const auto& row : rows) data.Add(row);
+    const std::pair<const char*, std::string> cases[] = {
+        {"N", "42351"}, {"n cis; [Order Date] desc", "45321"}, {";;N DESC,", "15324"}, {"'Order Date' DESC BIN", "54321"},
+        {"", "12345"}};
+    for (const auto& [names, expected] : cases) {
+        data.SetIndexFieldNames(names);
+        std::string order;
+        for (const std::string& key : data.Column(1)) order += key;
+        EXPECT_EQ(order, expected) << names;
+    }
+    for (const char* names : {"N up", "N DESC DESC", "N CS BIN", "N +", "X", "+N"}) {
+        EXPECT_THROW(data.SetIndexFieldNames(names), EError) << names;
+        EXPECT_THROW(data.SetIndexFieldNames(names), EError) << names;  // again, not taken for known
+        EXPECT_TRUE(data.IndexFields().empty());
+    }
+}
+
+class CachedUpdates : public ::testing::Test {
+protected:
+    CachedUpdates() : data({{"K", fdtInt32}, {"S", fdtExtString, 3000}, {"M", fdtMemo}}) {
+        for (int key : {1, 2, 3}) data.Add({key, "s" + std::to_string(key), "m" + std::to_string(key)});
+        data.SetCachedUpdates(true);
+        data.OnApplyRecord = [this](TUpdateRecKind kind, TUpdateRecAction& action, bool) {
+            log += "UID"[kind] + data.Value(0).AsText();
+            action = answers.empty() ? urApplied : answers.front();
+            if (!answers.empty()) answers.erase(answers.begin());
+        };
+    }
+    void Change() {
+        data.SetRecNo(1);
+        data.Edit(1, "new");
+        data.Edit(1, std::string(2500, 'x'));
+        data.SetRecNo(2);
+        data.DeleteRecord();
+        data.Add({4, "s4", "m4"});
+    }
+    std::string Keys() {
+        std::string keys;
+        for (const std::string& key : data.Column(0)) keys += key;
+        return keys;
+    }
+
+    TTestData data;
+    std::string log;
+    std::vector<TUpdateRecAction> answers;
+};
+
+TEST_F(CachedUpdates, CancelBringsBackEverything) {
+    Change();
+    EXPECT_EQ(Keys(), "134");
+    EXPECT_EQ(data.GetRecordCount(), 3);
+    data.SetRecNo(1);
+    data.GetBlob(data.Field(2), data.CurrentRecord()).SetAsString("changed");
+    data.Edit(1, "again");
+    EXPECT_EQ(data.Value(2).AsText(), "changed");
+    data.CancelUpdates();
+    EXPECT_EQ(data.Column(1), (std::vector<std::string>{"s1", "s2", "s3"}));
+    EXPECT_EQ(data.Column(2), (std::vector<std::string>{"m1", "m2", "m3"}));
+    EXPECT_EQ(log, "");
+}
+
+TEST_F(CachedUpdates, ApplyByKindThenRestoreThenCommit) {
+    Change();
+    data.ApplyUpdates(1 << ukInsert);
+    EXPECT_EQ(log, "I4");
+    data.ApplyUpdates();
+    EXPECT_EQ(log, "I4U1D2");
+    EXPECT_FALSE(data.GetUpdatesPending());
+    data.RestoreUpdates();
+    EXPECT_TRUE(data.GetUpdatesPending());
+    log.clear();
+    data.CommitUpdates();
+    EXPECT_EQ(log, "U1D2I4");
+    data.CancelUpdates();
+    EXPECT_EQ(Keys(), "134");
+}
+
+TEST_F(CachedUpdates, AnInsertTakenBackLeavesNoTrace) {
+    data.Add({9, "s9", "m9"});
+    data.DeleteRecord();
+    EXPECT_FALSE(data.GetUpdatesPending());
+    data.SetRecNo(2);
+    data.Edit(1, "new");
+    data.RevertRecord();
+    EXPECT_EQ(data.Value(1).AsText(), "s2");
+    data.CommitUpdates();
+    EXPECT_EQ(log, "");
+    EXPECT_EQ(Keys(), "123");
+}
+
+TEST_F(CachedUpdates, SuspendedOnesShareTheNextAnswer) {
+    Change();
+    answers = {urSuspended, urSuspended, urRetry, urSuspended, urSuspended, urApplied};
+    data.ApplyUpdates();
+    EXPECT_EQ(log, "U1D2I4U1D2I4");
+    EXPECT_FALSE(data.GetUpdatesPending());
+}
+
+TEST_F(CachedUpdates, AFailureKeepsTheChangePendingAndRevertible) {
+    Change();
+    answers = {urFail, urFail, urFail};
+    data.ApplyUpdates();
+    EXPECT_TRUE(data.GetUpdatesPending());
+    data.CancelUpdates();
+    EXPECT_EQ(data.Column(1), (std::vector<std::string>{"s1", "s2", "s3"}));
+}
+
+TEST_F(CachedUpdates, TheHandlerMayTakeBackChanges) {
+    Change();
+    data.OnApplyRecord = [&](TUpdateRecKind, TUpdateRecAction& action, bool) {
+        log += "x";
+        action = urApplied;
+        data.CancelUpdates();
+    };
+    data.ApplyUpdates();
+    EXPECT_EQ(log, "x");
+    EXPECT_EQ(Keys(), "123");
+}
+
+TEST_F(CachedUpdates, SortedRecordsGoBackToTheirPlace) {
+    data.SetIndexFieldNames("K");
+    data.SetRecNo(1);
+    data.Edit(0, 7);
+    EXPECT_EQ(Keys(), "237");
+    data.SetRecNo(1);
+    data.Edit(0, 9);
+    EXPECT_EQ(Keys(), "379");
+    data.CancelUpdates();
+    EXPECT_EQ(Keys(), "123");
+}
+
+}  // namespace
