@@ -26,6 +26,7 @@ from .packets import Interrupted
 from .queries import Queries
 from .results import Result, encode
 from .routines import Routines
+from .signals import Signals
 from .sqltypes import KINDS, TEXT, Type
 
 NLS = {
@@ -48,6 +49,7 @@ class Database:
         self.folder = tempfile.mkdtemp(prefix="standin-", dir=where)
         self.catalog = Catalog()
         self.numbers = itertools.count(1)
+        self.signals = Signals()
         self.sessions = 0
         self.redirected = 0     # connections sent elsewhere so far
         self.sunk = 0           # rows that BENCH_SINK took
@@ -78,6 +80,8 @@ class Engine(Routines):
         self.client_identifier = self.module = None
         self.current = {}       # sequence to its last value in this session
         self.failure = None     # the error behind one that SQLite reports
+        self.at_commit = []     # alerts to send
+        self.packed, self.unpacked = [], []     # items of pipe messages
         self.updating = False   # the running statement is an UPDATE
         self.open_rows = []     # results that still read from the data store
         self.db = database.connect()
@@ -88,7 +92,7 @@ class Engine(Routines):
     def declare_functions(self):
         db = self.db
         for name, function in FUNCTIONS.items():
-            db.create_function(name.lower().rstrip("_") + "_", -1, function.bind(self))
+            db.create_function(name.lower().replace(".", "_").rstrip("_") + "_", -1, function.bind(self))
         own = {"nextval_": self.next_value, "currval_": self.current_value, "store_text_": self.store_text,
                "store_number_": self.store_number, "store_raw_": self.store_raw, "store_lob_": self.lobs.store,
                "store_timestamp_": self.store_timestamp, "rowid_": values.rowid, "call_": self.call_function,
@@ -120,6 +124,7 @@ class Engine(Routines):
 
     def close(self):
         self.db.close()
+        self.database.signals.alerts.pop(self.sid, None)
         self.database.sessions -= 1
 
     def round_trips(self):
@@ -242,10 +247,14 @@ class Engine(Routines):
         self.settle()
         if self.db.in_transaction:
             self.db.execute("COMMIT")
+        for alert in self.at_commit:
+            self.database.signals.deliver(*alert)
+        self.at_commit.clear()
 
     def rollback(self, savepoint=""):
         self.settle()
         self.lobs.loaded.clear()
+        self.at_commit.clear()
         if savepoint and self.db.in_transaction:
             try:
                 self.db.execute(f"ROLLBACK TO {quoted(savepoint)}")

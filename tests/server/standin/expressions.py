@@ -9,7 +9,7 @@ from .errors import OraError
 from .functions import FUNCTIONS, KINDS
 from .lexer import Cursor
 from .sqltypes import (BOOL, CLOB, DATE, DOUBLE, INTEGER, INTERVAL_DS, INTERVAL_YM, NUMBER, RAW, ROWID, SIMPLE, TEXT,
-                    TIMESTAMP, TIMESTAMP_TZ, Type, unify)
+                       Type, unify)
 
 MOMENTS = ("date", "timestamp", "timestamp_tz", "timestamp_ltz")
 BINARY = ("double", "float")
@@ -248,7 +248,7 @@ class Expressions(Cursor):
         for place, argument in enumerate(arguments):
             kind = known.kind(place)
             converted.append(self.convert(argument, KINDS[kind]).sql if kind in KINDS else argument.sql)
-        return Expression(f"{name}_({', '.join(converted)})", KINDS.get(known.result))
+        return Expression(f"{name.replace('.', '_')}_({', '.join(converted)})", KINDS.get(known.result))
 
     def to_int(self, value):
         return f"to_int_({self.convert(value, NUMBER).sql})"

@@ -453,7 +453,24 @@ def rawtohex(data):
     return data.hex().upper()
 
 
+@function("bool", "number", name="INT_TO_BOOL")
+def int_to_bool(number):
+    return int(number != 0)
+
+
+@function("number", "bool", name="BOOL_TO_INT")
+def bool_to_int(value):
+    return value
+
+
 # About the session
+
+@function("text", "bool?", session=True)
+def local_transaction_id(session, start=0):
+    if start:
+        session.begin()
+    return f"1.{session.sid}.100" if session.db.in_transaction else None
+
 
 @function("raw", session=True)
 def sys_guid(session):

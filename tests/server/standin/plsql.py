@@ -32,6 +32,7 @@ class Variable:
     value: object = None
     element: Type | None = None     # of a table
     target: object = None           # of a parameter: the argument that takes its value
+    written: bool = False
 
 
 @dataclasses.dataclass
@@ -107,6 +108,7 @@ class Frame:
         variable = self.find(names[0])
         if not variable:
             raise OraError(6550, 1, 1, f"PLS-00201: identifier '{'.'.join(names)}' must be declared")
+        variable.written = True
         if len(names) > 1:
             variable.value[names[1]] = type, value
         elif variable.type.kind in ("cursor", "table", "record"):
@@ -499,7 +501,7 @@ class Block(Tokens):
             query = text or frame.find(names[0], "queries")
             if query[0] in "':" or frame.type_of([query.upper()]):
                 query = self.engine.evaluate(query, frame)[1]
-            frame.find(names[0]).value = self.engine.run_sql(query, frame)
+            frame.assign(names, CURSOR, self.engine.run_sql(query, frame))
         return run
 
     def fetch(self):

@@ -2,11 +2,10 @@
 
 import dataclasses
 
-from . import values
 from .errors import OraError
-from .expressions import BOOL, Expression, Expressions, image, literal, quoted
+from .expressions import BOOL, Expression, Expressions, literal, quoted
 from .functions import FUNCTIONS
-from .sqltypes import INTEGER, NUMBER, ROWID, TEXT, Type
+from .sqltypes import NUMBER, ROWID, TEXT, Type
 
 CLAUSES = ("FROM", "WHERE", "GROUP", "HAVING", "ORDER", "UNION", "INTERSECT", "MINUS", "EXCEPT", "CONNECT", "START",
            "FETCH", "OFFSET", "FOR", "RETURNING", "RETURN", "INTO", "BULK")
@@ -74,8 +73,8 @@ class Queries(Expressions):
             if self.peek("%") and self.tokens[self.at + 1].text in ("FOUND", "NOTFOUND", "ROWCOUNT", "ISOPEN"):
                 self.next()
                 found = self.variable([*names, "%" + self.next().text])
-            elif ".".join(names) in FUNCTIONS or names[-1] in FUNCTIONS and not FUNCTIONS[names[-1]].least:
-                return self.call(names[-1])
+            elif (name := self.known_function(names)) and not FUNCTIONS[name].least:
+                return self.call(name)
             else:
                 found = self.no_arguments(names)
         if not found:
@@ -132,14 +131,19 @@ class Queries(Expressions):
     def no_arguments(self, names):
         return self.session.routine_call(self, names, []) if self.session.is_function(names) else None
 
+    @staticmethod
+    def known_function(names):
+        """The function of the server that a name with or without its package means."""
+        return next((name for name in (".".join(names[-2:]), names[-1]) if name in FUNCTIONS), None)
+
     def qualified_function(self, names, start):
         self.expect("(")
         arguments = [] if self.accept(")") else self.items()
         handler = getattr(self, "_".join(["f", *names[-2:]]).lower(), None)
         if handler:
             return handler(*arguments)
-        if names[-1] in FUNCTIONS and not self.session.is_function(names):
-            return self.call(names[-1], *arguments)
+        if (name := self.known_function(names)) and not self.session.is_function(names):
+            return self.call(name, *arguments)
         if not self.session.is_function(names):
             raise OraError(904, ".".join(map(quoted, names)), offset=start.start)
         return self.session.routine_call(self, names, arguments)

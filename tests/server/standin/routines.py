@@ -288,13 +288,13 @@ class Routines:
             raise
         finally:
             self.tables.clear()
-        written = self.written_names(text)
+        assigned = self.assigned_binds(text)
         result = Result(47, 1)
         result.results = self.implicit
         result.outs = [[]]
         for name, bind in zip(names, binds):
             variable = frame.variables[":" + name]
-            out = ":" + name in written
+            out = variable.written or ":" + name in assigned
             result.directions += bytes([0x20 if not out else 0x10 if before[":" + name] is None else 0x30])
             if variable.type is TABLE:
                 given = [encode(variable.element, variable.value[key]) for key in sorted(variable.value)]
@@ -303,14 +303,16 @@ class Routines:
             result.outs[0].append(given if out else None)
         return result
 
-    def written_names(self, text):
-        """Binds that a block may set: all but those that plainly are only read."""
-        found = tokens(text)
-        written = set()
-        for before, token, after in zip([None, *found], found, [*found[1:], found[-1]]):
-            if token.kind == "bind" and (after.text == ":=" or before and before.text in ("INTO", "(", ",", "=>", "OPEN")):
-                written.add(":" + token.text)
-        return written
+    @staticmethod
+    def assigned_binds(text):
+        """Binds that take values whatever happens: of := and INTO; those of calls show when they run."""
+        found, assigned, into = tokens(text), set(), False
+        for token, following in zip(found, found[1:]):
+            into = token.text == "INTO" or into and (token.kind in ("bind", "name", "word") and token.text != "FROM"
+                                                     or token.text in (",", "."))
+            if token.kind == "bind" and (into or following.text == ":="):
+                assigned.add(":" + token.text)
+        return assigned
 
     # Routines
 
