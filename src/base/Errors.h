@@ -32,6 +32,32 @@ public:
     using EError::EError;
 };
 
+// Failures of HTTP, JSON, TLS and whoever else takes texts and data from outside.
+class ArgumentException : public EError {
+public:
+    using EError::EError;
+};
+class NotSupportedException : public EError {
+public:
+    using EError::EError;
+};
+class InvalidDataException : public EError {
+public:
+    using EError::EError;
+};
+class InvalidOperationException : public EError {
+public:
+    using EError::EError;
+};
+class JSONException : public EError {
+public:
+    using EError::EError;
+};
+class OperationCanceledException : public EError {
+public:
+    using EError::EError;
+};
+
 // A failure of the data-access side, with a numeric code.
 class EQVError : public EError {
 public:

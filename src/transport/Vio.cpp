@@ -41,9 +41,9 @@ void TQVVio::Close() {
     }
 }
 
-void TQVVio::SetOnClose(std::function<void(TQVVio&)> event) {
+std::function<void(TQVVio&)> TQVVio::SetOnClose(std::function<void(TQVVio&)> event) {
     std::lock_guard guard(lock_);
-    onClose_ = std::move(event);
+    return std::exchange(onClose_, std::move(event));
 }
 
 size_t TQVVio::TakeBuffered(std::span<uint8_t>& buffer) {

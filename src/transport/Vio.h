@@ -45,8 +45,9 @@ public:
     // Ends the stream once; a read of another thread then returns. The close event comes
     // last.
     virtual void Close();
-    // Called once by the next Close, on the thread that closes.
-    void SetOnClose(std::function<void(TQVVio&)> event);
+    // Called once by the next Close, on the thread that closes. Returns the event that it
+    // replaces, for those who pass the call on.
+    std::function<void(TQVVio&)> SetOnClose(std::function<void(TQVVio&)> event);
 
     // Fill the buffer, or write all: fewer bytes mean that the stream failed or ended,
     // and GetLastError tells which. Neither raises for that.

@@ -25,24 +25,29 @@ std::string Python(const std::string& program) {
 }  // namespace
 
 TEST(Encoding, MatchesPythonsCodePages) {
-    if (Python("print(1)") != "1\n") GTEST_SKIP() << "no python3 here";
     const std::pair<int, const char*> pages[] = {
         {1250, "cp1250"}, {1251, "cp1251"}, {1252, "cp1252"}, {1256, "cp1256"}, {866, "cp866"}, {28605, "iso8859-15"},
         {20866, "koi8-r"}, {37, "cp037"}, {500, "cp500"}, {1140, "cp1140"}, {874, "cp874"}};
+    std::string codecs;
+    for (auto& [page, codec] : pages) codecs += Format(" %s", codec);
+    std::string expected = Python(Format("import sys\nfor c in '%s'.split(): sys.stdout.buffer.write("
+                                         "bytes(range(256)).decode(c, 'replace').replace(chr(0xFFFD), '?').encode())", codecs));
+    if (expected.empty()) GTEST_SKIP() << "no python3 here";
+
+    std::string decoded;
+    TBytes all(256);
+    for (int i = 0; i < 256; ++i) all[size_t(i)] = uint8_t(i);
     for (auto& [page, codec] : pages) {
-        std::string expected = Python(Format(
-            "import sys; sys.stdout.buffer.write(bytes(range(256)).decode('%s', 'replace').replace(chr(0xFFFD), '?').encode())", codec));
-        TBytes all(256);
-        for (int i = 0; i < 256; ++i) all[size_t(i)] = uint8_t(i);
         const TEncoding& encoding = TEncoding::Get(page);
         EXPECT_TRUE(encoding.IsSingleByte());
-        EXPECT_EQ(encoding.GetString(all), expected) << page;
+        decoded += encoding.GetString(all);
         for (uint8_t byte : all) {
             std::string text = encoding.GetString({&byte, 1});
             if (text == "?") continue;
             EXPECT_EQ(encoding.GetBytes(text), TBytes{byte}) << page;
         }
     }
+    EXPECT_EQ(decoded, expected);
 }
 
 TEST(Encoding, ConvertsPagesOfSeveralBytes) {

@@ -3,8 +3,10 @@
 
 #include <cstdio>
 #include <random>
+#include <thread>
 
 #include "base/Base64.h"
+#include "base/Cancellation.h"
 #include "base/Dates.h"
 #include "base/Text.h"
 #include "base/Variant.h"
@@ -138,4 +140,28 @@ TEST(Base64, MatchesTheStandard) {
     TBase64Decoder decoder;
     for (size_t i = 0; i < text.size(); i += 65533) decoder.Decode(std::string_view(text).substr(i, 65533), decoded);
     EXPECT_EQ(decoded, data);
+}
+
+TEST(Cancellation, RunsCallbacksOnceAndCollectsTheirFailures) {
+    THxCancellationToken token;
+    std::string calls;
+    token.Wait(0);
+    token.Register([&] { calls += "a"; throw EError("first"); });
+    int taken = token.Register([&] { calls += "never"; });
+    token.Register([&] { calls += "b"; throw InvalidOperationException("second"); });
+    token.Unregister(taken);
+    std::thread waiting([&] { EXPECT_THROW(token.Wait(-1), OperationCanceledException); });
+    try {
+        token.Cancel();
+        ADD_FAILURE();
+    } catch (const AggregateException& error) {
+        EXPECT_STREQ(error.what(), "first\r\nsecond");
+        EXPECT_EQ(error.InnerExceptions().size(), 2u);
+    }
+    waiting.join();
+    token.Cancel();
+    token.Register([&] { calls += "c"; });
+    EXPECT_EQ(calls, "abc");
+    token.Reset();
+    token.ThrowIfCancellationRequested();
 }

@@ -1,0 +1,157 @@
+// What stands on a transport: handlers, web connections, servers.
+#include <gtest/gtest.h>
+
+#include "Peer.h"
+#include "transport/TcpServer.h"
+#include "transport/VioHandler.h"
+#include "transport/WebHandler.h"
+
+using namespace lumaris;
+
+namespace {
+
+// A handler whose connections answer with what was written to them.
+struct TEchoHandler : TQVIOHandler {
+    struct TConnection : TIOConnection {
+        std::string Data;
+        int Timeout = 0;
+        int& Alive;
+        explicit TConnection(int& alive) : Alive(alive) { ++alive; }
+        ~TConnection() override { --Alive; }
+        void Disconnect() override { Data = "gone"; }
+        size_t ReadNoWait(std::span<uint8_t> buffer) override {
+            size_t count = std::min(buffer.size(), Data.size());
+            std::memcpy(buffer.data(), Data.data(), count);
+            Data.erase(0, count);
+            return count;
+        }
+        size_t Write(TByteView bytes) override {
+            Data += AsText(bytes);
+            return bytes.size();
+        }
+        bool WaitForData(int) override { return !Data.empty(); }
+        int GetTimeout() const override { return Timeout; }
+        void SetTimeout(int seconds) override { Timeout = seconds; }
+    };
+    std::unique_ptr<TIOConnection> Connect(const std::string& host, int, const THttpOptions&, const TProxyOptions&,
+                                           const TSSLOptions&, const TSSHOptions&, TIPVersion) override {
+        if (host == "bad") throw SocketException("no such host");
+        return std::make_unique<TConnection>(Alive);
+    }
+    int Alive = 0;
+};
+
+// A web connection over a script of reads.
+struct TScriptedWeb : TQVWebHandler {
+    std::vector<std::string> Reads;  // the next one last
+    std::vector<size_t> Writes;
+    std::string Written;
+
+    bool GetIsConnected() const override { return true; }
+    void RaiseLastError() override { throw SocketException("ended"); }
+    bool WaitForData(int) override { return BufferedCount() > 0 || !Reads.empty(); }
+    void InternalWrite(TByteView bytes) override {
+        Writes.push_back(bytes.size());
+        Written += AsText(bytes);
+    }
+    size_t InternalRead(std::span<uint8_t> buffer) override {
+        if (Reads.empty()) return 0;
+        std::string piece = Reads.back().substr(0, buffer.size());
+        Reads.back().erase(0, piece.size());
+        if (Reads.back().empty()) Reads.pop_back();
+        std::memcpy(buffer.data(), piece.data(), piece.size());
+        return piece.size();
+    }
+};
+
+}  // namespace
+
+TEST(VioHandler, IsATransport) {
+    auto handler = std::make_shared<TEchoHandler>();
+    TQVVioHandler vio("host", 1, handler);
+    EXPECT_FALSE(vio.GetConnected());
+    vio.SetTimeout(20);
+    vio.Connect();
+    EXPECT_EQ(vio.GetTimeout(), 20);
+    EXPECT_EQ(vio.Write(AsBytes("abcdef")), 6u);
+    uint8_t buffer[4];
+    EXPECT_EQ(vio.Read(buffer), 4u);
+    EXPECT_TRUE(vio.WaitForData(0));  // the rest is in the transport's own buffer
+    EXPECT_EQ(vio.Read(buffer), 2u);
+    EXPECT_FALSE(vio.GetConnected());  // the echo had no more
+    EXPECT_THROW(vio.BeginRead(buffer, [] {}), EError);
+    vio.Connect();
+    EXPECT_EQ(handler->Alive, 1);
+    vio.Close();
+    EXPECT_FALSE(vio.GetConnected());
+    TQVVioHandler bad("bad", 1, handler);
+    EXPECT_THROW(bad.Connect(), SocketException);
+    EXPECT_FALSE(bad.GetConnected());
+}
+
+TEST(WebHandler, CombinesSmallWrites) {
+    TScriptedWeb web;
+    TBytes bytes(10000, 'x');
+    web.StartBuffering();
+    web.Write(bytes);
+    web.Write(bytes);
+    web.WriteLine("é");
+    web.FlushBuffer();
+    web.StartBuffering();
+    web.Write(TBytes(20000, 'y'));
+    web.Write(bytes);
+    web.Write(TBytes(30000, 'z'));
+    EXPECT_EQ(web.Writes, (std::vector<size_t>{16384, 3616 + 4, 20000, 16384, 23616}));
+    EXPECT_EQ(web.Written.substr(20000, 4), "é\r\n");
+}
+
+TEST(WebHandler, ReadsLinesHoweverTheyArrive) {
+    TScriptedWeb web;
+    web.Reads = {"body" + std::string(40000, 'b'), "\n\r\n", "two\rstill\r", "GET /\r\n"};
+    EXPECT_EQ(web.ReadLine(), "GET /");
+    EXPECT_EQ(web.ReadLine(), "two\rstill");
+    EXPECT_EQ(web.ReadLine(), "");
+    uint8_t buffer[5000];
+    EXPECT_EQ(web.Read({buffer, 4}), 4u);
+    EXPECT_EQ(AsText({buffer, 4}), "body");
+    size_t total = 0;
+    while (size_t count = web.Read(buffer)) total += count;
+    EXPECT_EQ(total, 40000u);
+    EXPECT_THROW(web.ReadLine(), SocketException);
+
+    web.Reads.assign(200, std::string(32768, 'l'));
+    EXPECT_THROW(web.ReadLine(), EError);
+}
+
+TEST(TcpServer, HandsCallersOver) {
+    std::atomic<int> accepted = 0;
+    TEvent stopped;
+    THxTCPServerThread::TEvents events;
+    events.OnAccept = [&](std::unique_ptr<TQVVioTcp> caller) {
+        ++accepted;
+        caller->Write(AsBytes("hi"));
+        if (accepted == 1) throw EError("first one fails");
+    };
+    std::atomic<int> errors = 0;
+    events.OnError = [&](std::exception_ptr) { ++errors; };
+    events.OnStop = [&] { stopped.Set(); };
+    THxTCPServerThread server(events, {.BindAddress = "127.0.0.1", .MaxConnections = 3});
+    server.SignalStart();
+    for (int i = 0; i < 3; ++i) {
+        TQVVioTcp vio;
+        vio.SetHost("127.0.0.1");
+        vio.SetPort(server.Listener().GetLocalPort());
+        vio.Connect();
+        uint8_t buffer[2];
+        EXPECT_EQ(vio.Read(buffer), 2u);
+    }
+    EXPECT_TRUE(stopped.WaitFor(5000));
+    EXPECT_EQ(server.ConnectionCount(), 3);
+    EXPECT_EQ(errors, 1);
+
+    // One that was never started, and one that waits, end all the same.
+    THxTCPServerThread idle({}, {.BindAddress = "127.0.0.1"});
+    THxTCPServerThread waiting({}, {.BindAddress = "127.0.0.1"});
+    waiting.SignalStart();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+}
