@@ -1,7 +1,8 @@
 #include "oranet/ServerAddress.h"
 
-#include "base/Lexer.h"
 #include "base/Text.h"
+#include "oravalues/OraParser.h"
+#include "oravalues/ServerInfo.h"
 
 namespace lumaris {
 
@@ -24,44 +25,18 @@ std::vector<std::string> SplitCommaList(std::string_view text) {
 std::vector<TNetServerAddress> ParseHostAddress(std::string_view text) {
     // A parenthesis would add items of its own to the connect descriptor.
     if (text.find_first_of("()") != std::string_view::npos) RaiseUnresolved();
+    TDirectServerInfo info;
+    info.SetServerName(text);
     TNetServerAddress common;
-    if (size_t at = text.find("://"); at != std::string_view::npos) {
-        if (at > 0) common.Protocol = text.substr(0, at);
-        text.remove_prefix(at + 3);
-    }
+    if (!info.Protocol.empty()) common.Protocol = info.Protocol;
+    common.SID = info.SID;
+    common.ServiceName = info.ServiceName;
 
-    // From the right: the SID or "/service", then the port. An IPv6 address in brackets
-    // holds colons of its own.
-    size_t bracket = text.rfind(']');
-    std::string_view pieces[2];
-    int count = 0;
-    for (; count < 2; count++) {
-        size_t at = text.find_last_of(":/");
-        if (at == std::string_view::npos || (bracket != std::string_view::npos && at < bracket)) break;
-        pieces[count] = text.substr(text[at] == '/' ? at : at + 1);
-        text = text.substr(0, at);
-    }
-    bool hasService = count == 2 || (count == 1 && pieces[0].starts_with('/'));
-    std::string_view service = hasService ? pieces[0] : "", port = count == 2 ? pieces[1] : hasService ? "" : pieces[0];
-    if (service.starts_with('/')) {
-        common.ServiceName = service.substr(1);
-    } else if (service.find('=') == std::string_view::npos) {
-        common.SID = service;
-    } else if (SameText(service.substr(0, 4), "SID=")) {
-        common.SID = service.substr(4);
-    } else if (SameText(service.substr(0, 3), "SN=")) {
-        common.ServiceName = service.substr(3);
-    } else {
-        throw EError("Invalid SID or Service Name");
-    }
-
-    std::vector<std::string> hosts = SplitCommaList(text), ports = SplitCommaList(port);
+    std::vector<std::string> hosts = SplitCommaList(info.Host), ports = SplitCommaList(info.Port);
     std::vector<TNetServerAddress> result;
     for (size_t i = 0; i < hosts.size(); i++) {
         TNetServerAddress& address = result.emplace_back(common);
-        std::string_view host = hosts[i];
-        if (host.size() > 2 && host.front() == '[' && host.back() == ']') host = host.substr(1, host.size() - 2);
-        if (!host.empty()) address.Host = host;
+        if (!hosts[i].empty()) address.Host = hosts[i];
         std::string_view own = i < ports.size() ? ports[i] : ports.size() == 1 ? ports[0] : "";
         if (!own.empty()) address.Port = own;
     }
@@ -69,14 +44,6 @@ std::vector<TNetServerAddress> ParseHostAddress(std::string_view text) {
 }
 
 // ---------------------------------------------------------------- connect descriptor
-
-class TTNSParser final : public TParser {
-public:
-    using TParser::TParser;
-
-protected:
-    bool IsInlineComment() override { return CharAt(Position()) == '#'; }
-};
 
 class TDescriptorReader {
 public:

@@ -272,6 +272,8 @@ class Session:
         _user, _mode, pairs = self.read_pairs()
         if not self.logon or not self.logon.check(pairs):
             raise OraError(1017)
+        if new_password := pairs.get("AUTH_NEWPASSWORD"):
+            self.options.password = self.logon.open(new_password).decode()
         pairs = {"AUTH_VERSION_STRING": "- Production", "AUTH_DBNAME": self.options.service.upper(),
                  "AUTH_SESSION_ID": "1", "AUTH_SERIAL_NUM": "1"}
         reply.u1(8).u(len(pairs))
