@@ -171,7 +171,7 @@ class Sql(unittest.TestCase):
                           FUNCTION twice(x NUMBER := 4) RETURN NUMBER IS BEGIN RETURN x * 2; END;
                         END p;""")
         client.execute("BEGIN p.work(:a, :b, n => :n); END;", [(1, 30, 5), (1, 30, 5), NUMBER], [[[b"x", b"y"], [], N(1)]])
-        self.assertEqual(client.outs[1:], [[b"X", b"Y"], N(4)])
+        self.assertEqual(client.outs, [[b"X", b"Y"], N(4)])
         self.assertEqual(self.query("SELECT p.twice(3), p.twice() FROM dual"), [(6, 8)])
         client.execute("""DECLARE total NUMBER := 0; CURSOR c IS SELECT level n FROM dual CONNECT BY level <= 4;
                           BEGIN
