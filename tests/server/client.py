@@ -151,7 +151,7 @@ class Client:
         self.read_error()
         return found
 
-    def log_on(self, user, password):
+    def log_on(self, user, password, new_password=""):
         found = self.auth(0x76, user, {"AUTH_TERMINAL": "UNKNOWN"})
         salt, verifier = found["AUTH_VFR_DATA"]
         salt, secret, padded = bytes.fromhex(salt), password.encode(), False
@@ -174,6 +174,8 @@ class Client:
             mixed = bytes(a ^ b for a, b in zip(server_key[16:40], mine[16:40]))
             self.key = (hashlib.md5(mixed[:16]).digest() + hashlib.md5(mixed[16:]).digest())[:24]
         pairs["AUTH_PASSWORD"] = aes_encrypt(self.key, pad(nonce + secret)).hex().upper()
+        if new_password:
+            pairs["AUTH_NEWPASSWORD"] = aes_encrypt(self.key, pad(nonce + new_password.encode())).hex().upper()
         self.auth(0x73, user, pairs)
         if self.sealer:
             self.sealer.mix(self.key)

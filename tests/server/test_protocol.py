@@ -54,6 +54,13 @@ class Protocol(unittest.TestCase):
             with self.assertRaisesRegex(ConnectionError, "ERR=12514"):
                 Client(server.port, service="other")
 
+    def test_password_change(self):
+        with StandIn() as server:
+            Client(server.port, user="").log_on("scott", "tiger", "lion")
+            Client(server.port, password="lion").close()
+            with self.assertRaises(ServerError):
+                Client(server.port, password="tiger")
+
     def test_listener(self):
         with StandIn("--refuse", 12519) as server, self.assertRaisesRegex(ConnectionError, "packet 4.*12519"):
             Client(server.port)

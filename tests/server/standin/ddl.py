@@ -33,7 +33,7 @@ class Definitions(Queries):
         kind = self.next().text
         handler = getattr(self, f"{word}_{kind}".lower(), None)
         if not handler:
-            if word in ("GRANT", "REVOKE", "COMMENT", "ANALYZE", "LOCK", "EXPLAIN") or word == "CREATE" and kind == "USER":
+            if word in ("GRANT", "REVOKE", "COMMENT", "ANALYZE", "LOCK", "EXPLAIN") or (word, kind) == ("CREATE", "USER"):
                 return COMMANDS.get(f"{word} {kind}", 17)
             raise OraError(900)
         if word == "DROP" or kind in ("VIEW", "SYNONYM"):
@@ -143,7 +143,8 @@ class Definitions(Queries):
             if self.accept("USING", "INDEX"):
                 pass
             listed = ", ".join(map(quoted, columns))
-            return Constraint(label, table, kind, columns), f"{sql}{'PRIMARY KEY' if kind == 'P' else 'UNIQUE'}({listed})"
+            sql += f"{'PRIMARY KEY' if kind == 'P' else 'UNIQUE'}({listed})"
+            return Constraint(label, table, kind, columns), sql
         if self.accept("CHECK"):
             start = self.at
             self.skip_group()
@@ -157,8 +158,9 @@ class Definitions(Queries):
             columns = self.column_names()
         if self.accept("REFERENCES"):
             target = self.object_name()
-            keys = self.column_names() if self.peek("(") else next(
-                (each.columns for each in self.catalog.constraints.values() if each.table == target and each.kind == "P"), [])
+            primary = [each.columns for each in self.catalog.constraints.values()
+                       if each.table == target and each.kind == "P"]
+            keys = self.column_names() if self.peek("(") else primary[0] if primary else []
             sql += f"FOREIGN KEY({', '.join(map(quoted, columns))}) REFERENCES {quoted(target)}" \
                    f"({', '.join(map(quoted, keys))})"
             if self.accept("ON", "DELETE"):
@@ -263,7 +265,8 @@ class Definitions(Queries):
         self.expect("ON", 969)
         table = self.object_name()
         self.scope = Scope()
-        self.scope.sources = [Source("", "", {key: column.type for key, column in self.catalog.table(table).columns.items()})]
+        known = self.catalog.table(table).columns
+        self.scope.sources = [Source("", "", {key: column.type for key, column in known.items()})]
         self.expect("(")
         start = self.at
         unique = any(token.text == "UNIQUE" for token in self.tokens[:3])

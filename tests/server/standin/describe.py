@@ -87,7 +87,8 @@ class Describer:
             w.u(0).u1(0).u(0, 0)
         w.u(0)
         entries = [self.argument("", routine.result, "OUT")] if function else [self.placeholder()]
-        entries += [self.argument(each.name, each.type, each.direction, each.default, each.element) for each in routine.parameters]
+        entries += [self.argument(each.name, each.type, each.direction, each.default, each.element)
+                    for each in routine.parameters]
         w += self.list(FUNCTION_ARGUMENTS if function else PROCEDURE_ARGUMENTS, entries)
         return w + bytes(19 if function else 20) + self.since((9, 12), (25, 4))
 

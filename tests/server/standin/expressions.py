@@ -179,11 +179,12 @@ class Expressions(Cursor):
         if left.type and right.type and left.type != right.type:
             a, b = left.type, right.type
             if a.kind != b.kind:
-                wanted = unify([Type(type.kind) for type in (a, b)])
-                if {a.kind, b.kind} == {"text", "number"} or "text" in (a.kind, b.kind) and "clob" not in (a.kind, b.kind):
-                    wanted = b if a.kind == "text" else a
                 if "clob" in (a.kind, b.kind):
                     wanted = TEXT
+                elif "text" in (a.kind, b.kind):
+                    wanted = b if a.kind == "text" else a
+                else:
+                    wanted = unify([Type(type.kind) for type in (a, b)])
                 left, right = self.convert(left, wanted), self.convert(right, wanted)
             elif a.kind == "text" and a.fixed and b.fixed:
                 left, right = (Expression(f"rtrim({side.sql})", TEXT) for side in (left, right))
@@ -332,7 +333,8 @@ class Expressions(Cursor):
             value = self.expression()
             self.expect(")")
             kind = value.type.kind if value.type else ""
-            return self.call({"interval_ds": "EXTRACT_DS", "interval_ym": "EXTRACT_YM"}.get(kind, "EXTRACT"), part, value)
+            name = {"interval_ds": "EXTRACT_DS", "interval_ym": "EXTRACT_YM"}.get(kind, "EXTRACT")
+            return self.call(name, part, value)
         if word == "TRIM" and self.accept("("):
             side = self.next().text if self.token.text in ("LEADING", "TRAILING", "BOTH") else "BOTH"
             value = self.expression() if not self.peek("FROM") else Expression("' '", TEXT)
@@ -591,7 +593,7 @@ class Expressions(Cursor):
         """A declared type."""
         token = self.next()
         word = token.text
-        if word in SIMPLE and not (word == "REAL" and False):
+        if word in SIMPLE:
             return SIMPLE[word]
         if word in ("VARCHAR2", "VARCHAR", "CHAR", "CHARACTER", "NVARCHAR2", "NCHAR"):
             self.accept("VARYING")
@@ -629,7 +631,9 @@ class Expressions(Cursor):
             year = self.next().text == "YEAR"
             precision = self.size(2)
             self.expect("TO"), self.next()
-            return Type("interval_ym" if year else "interval_ds", precision=precision, scale=0 if year else self.size(6))
+            if year:
+                return Type("interval_ym", precision=precision, scale=0)
+            return Type("interval_ds", precision=precision, scale=self.size(6))
         if word == "RAW":
             return Type("raw", self.size() or 2000)
         if word == "LONG":

@@ -52,7 +52,8 @@ def date_to_text(moment, model):
             result.append(zone_text(moment, name))
             continue
         numbers = {
-            "YYYY": (moment.year, 4), "SYYYY": (moment.year, 5), "RRRR": (moment.year, 4), "YYY": (moment.year % 1000, 3),
+            "YYYY": (moment.year, 4), "SYYYY": (moment.year, 5), "RRRR": (moment.year, 4),
+            "YYY": (moment.year % 1000, 3),
             "YY": (moment.year % 100, 2), "RR": (moment.year % 100, 2), "Y": (moment.year % 10, 1),
             "MM": (moment.month, 2), "DD": (moment.day, 2), "DDD": (moment.timetuple().tm_yday, 3),
             "D": (moment.isoweekday() % 7 + 1, 1), "HH24": (moment.hour, 2), "HH": ((moment.hour + 11) % 12 + 1, 2),
@@ -109,8 +110,9 @@ def text_to_date(text, model):
             found["month"] = digits(2, 1843)
         elif name in ("MON", "MONTH"):
             match = re.compile(r"[A-Za-z]+").match(text, at)
-            numbers = [n for n, month in enumerate(MONTHS, 1) if match and month.upper().startswith(match[0].upper()[:3])]
-            if not numbers or len(match[0]) < 3:
+            start = match[0].upper()[:3] if match else ""
+            numbers = [n for n, month in enumerate(MONTHS, 1) if month[:3].upper() == start]
+            if not numbers:
                 raise OraError(1843)
             found["month"], at = numbers[0], match.end()
         elif name == "DD":
@@ -134,7 +136,8 @@ def text_to_date(text, model):
             afternoon = text[at:at + 1].upper() == "P"
             at += len(name)
         elif name in ("TZH", "TZR"):
-            match = re.compile(r"([+-]?)(\d{1,2})(?::(\d\d))?" if name == "TZR" else r"([+-]?)(\d{1,2})").match(text, at)
+            pattern = r"([+-]?)(\d{1,2})(?::(\d\d))?" if name == "TZR" else r"([+-]?)(\d{1,2})"
+            match = re.compile(pattern).match(text, at)
             if not match:
                 raise OraError(1882)
             sign = -1 if match[1] == "-" else 1

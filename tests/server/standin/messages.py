@@ -4,6 +4,7 @@
 """
 
 import dataclasses
+import struct
 
 from .marshal import Reader, Writer, integer
 
@@ -155,8 +156,8 @@ RETURN_PARAMETERS = b"\x08" + integer(2) + integer(0) * 2 + b"\0\0\0"
 def write_error(w: Writer, code=0, text="", rows=0, cursor=0, offset=0, command=0, warnings=0, rowid=None, batch=()):
     """The error block that ends most replies. `batch` holds (row, code, text)."""
     w.u1(4).u(rows, code, 0, 0, cursor, offset).u1(command, 0).u(0, 0).u1(0, warnings)
-    part = [int.from_bytes((rowid or bytes(12))[start:end], "big") for start, end in ((0, 4), (4, 6), (6, 10), (10, 12))]
-    w.u(part[0], part[1]).u1(0).u(part[2], part[3])
+    place, file, block, row = struct.unpack(">IHIH", rowid or bytes(12))
+    w.u(place, file).u1(0).u(block, row)
     w.u(0).u1(0, 0).u(0, 0)
     w.lf(b"")
     for place in 1, 0:      # codes, then row numbers

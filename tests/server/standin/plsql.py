@@ -155,7 +155,8 @@ class Block(Tokens):
     def need(self, word):
         if not self.accept(word):
             found = self.token.text or "end-of-file"
-            raise self.fail(f'PLS-00103: Encountered the symbol "{found}" when expecting one of the following:\n\n   {word}\n')
+            raise self.fail(f'PLS-00103: Encountered the symbol "{found}" when expecting one of the following:\n\n'
+                            f"   {word}\n")
 
     def type(self):
         """A type: (Type, element type of a table)."""
@@ -561,7 +562,8 @@ class Block(Tokens):
                 def element(frame):
                     variable = frame.find(names[0])
                     type, value = self.engine.evaluate(text, frame)
-                    variable.value[self.engine.integer(index, frame)] = self.engine.converted(type, variable.element, value)
+                    value = self.engine.converted(type, variable.element, value)
+                    variable.value[self.engine.integer(index, frame)] = value
                 return element
             self.at = start
         if self.accept(":="):

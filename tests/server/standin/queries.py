@@ -10,8 +10,8 @@ from .sqltypes import NUMBER, ROWID, TEXT, Type
 CLAUSES = ("FROM", "WHERE", "GROUP", "HAVING", "ORDER", "UNION", "INTERSECT", "MINUS", "EXCEPT", "CONNECT", "START",
            "FETCH", "OFFSET", "FOR", "RETURNING", "RETURN", "INTO", "BULK")
 PSEUDO = ("ROWID", "NEXTVAL", "CURRVAL", "LEVEL", "ROWNUM")
-JOINS = ("JOIN", "INNER", "LEFT", "RIGHT", "FULL", "CROSS", "NATURAL", "ON", "USING", "WHERE", "SET", "VALUES", "SELECT",
-         "WHEN", "WITH", "LOG", "NOLOGGING", "PARTITION", "SAMPLE", "PIVOT", *CLAUSES)
+JOINS = ("JOIN", "INNER", "LEFT", "RIGHT", "FULL", "CROSS", "NATURAL", "ON", "USING", "WHERE", "SET", "VALUES",
+         "SELECT", "WHEN", "WITH", "LOG", "NOLOGGING", "PARTITION", "SAMPLE", "PIVOT", *CLAUSES)
 
 
 @dataclasses.dataclass
@@ -420,8 +420,8 @@ class Queries(Expressions):
         if found and found.kind == "TABLE":
             table = found.definition
             columns = table.columns.values()
-            return Source(self.alias(name), quoted(name), {column.name: column.type for column in columns}, found.number,
-                          nullable={column.name: column.nullable for column in columns})
+            return Source(self.alias(name), quoted(name), {column.name: column.type for column in columns},
+                          found.number, nullable={column.name: column.nullable for column in columns})
         if found and found.kind == "VIEW":
             view = Queries(found.definition.text, [], self.session)
             sql, columns = view.subquery()
@@ -645,7 +645,8 @@ class Queries(Expressions):
                 self.expect("UPDATE"), self.expect("SET", 971)
                 sets = self.assignments(table, columns)
                 also = f" AND {self.expression().sql}" if self.accept("WHERE") else ""
-                steps.append(f"UPDATE {quoted(table)} AS {quoted(alias)} SET {sets} FROM {using} WHERE {condition}{also}")
+                steps.append(f"UPDATE {quoted(table)} AS {quoted(alias)} SET {sets} FROM {using} "
+                             f"WHERE {condition}{also}")
             else:
                 self.expect("INSERT")
                 names = self.column_names() if self.peek("(") else list(columns)

@@ -5,6 +5,8 @@ last ran: with function 94 the columns tell the form and there are no
 indicators; with function 71 the defines tell it and an indicator follows.
 """
 
+import struct
+
 from .marshal import Writer, clr, integer
 from .messages import BOOLEAN, CURSOR, LOBS, LONG, LONG_RAW, ROWID, write_description
 from .results import encode
@@ -17,8 +19,8 @@ def write_rowid(image):
     """Object, file, 0, block, row."""
     if image is None:
         return b"\0"
-    part = [int.from_bytes(image[start:end], "big") for start, end in ((0, 4), (4, 6), (6, 10), (10, 12))]
-    return b"\x01" + integer(part[0]) + integer(part[1]) + b"\0" + integer(part[2]) + integer(part[3])
+    place, file, block, row = struct.unpack(">IHIH", image)
+    return b"\x01" + integer(place) + integer(file) + b"\0" + integer(block) + integer(row)
 
 
 class RowWriter:

@@ -261,7 +261,8 @@ class Session:
         self.user, _mode, _pairs = self.read_pairs()
         user = self.user[1:-1] if self.user.startswith('"') else self.user
         password = self.options.password if user.lower() == self.options.user.lower() else "\0unknown"
-        self.logon = Logon(user, password, self.options.verifier or (18453 if self.level > 12 else 6949), self.padded_keys)
+        verifier = self.options.verifier or (18453 if self.level > 12 else 6949)
+        self.logon = Logon(user, password, verifier, self.padded_keys)
         pairs = self.logon.challenge()
         reply.u1(8).u(len(pairs))
         for name, value, flags in pairs:
@@ -279,7 +280,12 @@ class Session:
         reply.u1(8).u(len(pairs))
         for name, value in pairs.items():
             reply.lf(name).lf(value).u(0)
-        write_error(reply)
+        if self.options.expiring:
+            reply.u1(15).u(28002, 0, 0).lf("ORA-28002: the password will expire within 7 days\n")
+        else:
+            write_error(reply)
+        if self.statements:     # only a new password
+            return
         self.mixing = self.net.sealer is not None
         self.statements = Statements(self, self.database, release(self.level)[1])
 
