@@ -3,6 +3,8 @@
 
 #include <string.h>
 
+#include <memory>
+
 #include "base/Bytes.h"
 
 namespace lumaris {
@@ -10,6 +12,22 @@ namespace lumaris {
 // Overwrites secret bytes; never optimised away.
 inline void SecureZero(void* data, size_t size) { ::explicit_bzero(data, size); }
 inline void SecureZero(TBytes& bytes) { SecureZero(bytes.data(), bytes.size()); }
+
+// For containers of secrets: memory is overwritten before it is given back, also when a
+// container grows.
+template <class T>
+struct TWipingAllocator {
+    using value_type = T;
+    TWipingAllocator() = default;
+    template <class U>
+    TWipingAllocator(const TWipingAllocator<U>&) {}
+    T* allocate(size_t count) { return std::allocator<T>().allocate(count); }
+    void deallocate(T* memory, size_t count) {
+        SecureZero(memory, count * sizeof(T));
+        std::allocator<T>().deallocate(memory, count);
+    }
+    bool operator==(const TWipingAllocator&) const { return true; }
+};
 
 // True when both hold the same bytes. Takes the same time wherever they differ.
 inline bool SafeEqual(TByteView a, TByteView b) {

@@ -2,8 +2,12 @@
 //
 // Order of use: SetMode, SetKey, SetIV, then any number of Encrypt or Decrypt calls,
 // each of which goes on where the last one ended.
+//
+// In cmGCM each call is one whole message, with SetAAD before it, and SetTag too before
+// a decryption. The mode is AES-GCM with one cipher, ChaCha20-Poly1305 with the other.
 #pragma once
 
+#include <array>
 #include <span>
 
 #include "base/Bytes.h"
@@ -18,14 +22,15 @@ public:
     struct TSizes {
         size_t Block, MinKey, MaxKey, KeyStep;
     };
+    using TTag = std::array<uint8_t, 16>;
 
     virtual ~TSymmetricAlgorithm();
     TSymmetricAlgorithm(const TSymmetricAlgorithm&) = delete;
     TSymmetricAlgorithm& operator=(const TSymmetricAlgorithm&) = delete;
 
-    size_t BlockSize() const { return sizes_.Block; }
+    virtual size_t BlockSize() const { return sizes_.Block; }
     TCipherMode Mode() const { return mode_; }
-    virtual void SetMode(TCipherMode mode) { mode_ = mode; }
+    void SetMode(TCipherMode mode);
 
     // Sets the key and zeroes the IV. A key of another length is refused, and leaves
     // the cipher without any key.
@@ -33,14 +38,33 @@ public:
 
     // 1 to BlockSize bytes; nothing when empty. Bytes beyond them keep their value.
     virtual void SetIV(TByteView iv);
+    void ClearIV();
 
     // Starts again from the IV.
     virtual void Reset() { chain_ = iv_; }
 
-    // In place. A message that ends within a block is allowed in every mode but ECB:
-    // the rest is XORed with the encrypted chaining block. Nothing is ever padded.
+    // In place. A message that ends within a block is allowed in every mode but ECB.
+    // Nothing is ever padded: in CBC the rest is XORed with the encrypted chaining block,
+    // in CTR it uses up a whole counter value.
     void Encrypt(std::span<uint8_t> data) { Transform(data, true); }
+    // heInvalidEncData in cmGCM when the message is not the one that was sealed; `data`
+    // is then worthless.
     void Decrypt(std::span<uint8_t> data) { Transform(data, false); }
+
+    // What the next messages authenticate besides their text, until it is replaced.
+    void SetAAD(TByteView data) { aad_.assign(data.begin(), data.end()); }
+    // The tag that the next decryptions expect: 16 bytes.
+    void SetTag(TByteView tag) { expectedTag_.assign(tag.begin(), tag.end()); }
+    // The tag of the last message.
+    TTag GetTag() const;
+    // The tag of a text that is encrypted already. In CTR mode the cipher then stands at the
+    // first block of the same message.
+    TTag ComputeTag(TByteView data);
+
+    // The next value of the counter; in cmGCM only its last four bytes count.
+    virtual void IncrementCounter();
+    // SSH's packet counter: the 64-bit number in bytes 4 to 11 of the IV.
+    void IncrementIV();
 
 protected:
     // `name` stands in error texts.
@@ -50,19 +74,36 @@ protected:
     // One or more whole blocks in place.
     virtual void EncodeBlocks(uint8_t* data, size_t blocks) = 0;
     virtual void DecodeBlocks(uint8_t* data, size_t blocks) = 0;
+    // What is left of a message in ECB: only a stream cipher can take it.
+    virtual void EncodeTail(std::span<uint8_t> data);
     // Whole blocks in CBC mode; `chain` is the block before them and is moved on.
     virtual void EncryptCbc(uint8_t* data, size_t blocks, uint8_t* chain);
     virtual void DecryptCbc(uint8_t* data, size_t blocks, uint8_t* chain);
+    // XORs the encrypted counter onto the data, stepping it after each block.
+    virtual void XorStream(std::span<uint8_t> data);
+
+    // The authentication of cmGCM. The key's part, after each new key:
+    virtual void PrepareAuthKey() {}
+    // and a message's: StartAuth leaves the counter one before the first block of text.
+    virtual void StartAuth() {}
+    virtual void UpdateAuth(TByteView) {}  // whole blocks but for the last call
+    virtual void FinishAuth(size_t) {}     // the text's length; leaves the tag in tag_
 
     virtual void Transform(std::span<uint8_t> data, bool encrypt);
 
     TBytes iv_, chain_;
+    TBytes aad_;
+    TTag tag_{};
 
 private:
+    void TransformGcm(std::span<uint8_t> data, bool encrypt);
+    void CheckKey() const;
+
     const char* name_;
     TSizes sizes_;
     TCipherMode mode_ = TCipherMode::cmCBC;
     bool keySet_ = false;
+    TBytes expectedTag_;
 };
 
 }  // namespace lumaris

@@ -1,0 +1,71 @@
+// Hashes and what is built on them, against published examples and Python's hashlib.
+#include <map>
+
+#include "Support.h"
+#include "crypto/Hmac.h"
+
+using namespace lumaris;
+
+namespace {
+
+const std::map<std::string, THashFactory> Hashes = {
+    {"md5", MakeHash<THash_MD5>},          {"sha1", MakeHash<THash_SHA1>},
+    {"sha224", MakeHash<THash_SHA2_224>},  {"sha256", MakeHash<THash_SHA2_256>},
+    {"sha384", MakeHash<THash_SHA2_384>},  {"sha512", MakeHash<THash_SHA2_512>},
+};
+
+// Feeds the message in pieces of random sizes.
+TBytes InPieces(THashAlgorithm& hash, TByteView message, TCases& cases) {
+    while (!message.empty()) {
+        size_t size = std::min(message.size(), cases.Number(150));
+        hash.Update(message.first(size));
+        message = message.subspan(size);
+    }
+    return hash.Final();
+}
+
+}  // namespace
+
+TEST(Hashes, AgreeWithPython) {
+    TCases cases;
+    std::vector<std::string> questions, results;
+    auto ask = [&](const std::string& question, const TBytes& result) {
+        questions.push_back(question);
+        results.push_back(Hex(result));
+    };
+    for (auto& [name, factory] : Hashes) {
+        auto hash = factory();
+        for (size_t size = 0; size <= 300; ++size) {
+            TBytes message = cases.Bytes(size), digest = hash->ComputeHash(message);
+            ask("hash :" + name + " " + Hex(message), digest);
+            ASSERT_EQ(InPieces(*hash, message, cases), digest) << name << ' ' << size;
+        }
+        for (size_t size : {0, 1, 20, 63, 64, 65, 127, 128, 129, 200}) {
+            TBytes key = cases.Bytes(size), message = cases.Bytes(cases.Number(300));
+            THMAC mac(factory, key);
+            TBytes code = mac.ComputeHash(message);
+            ask("hmac :" + name + " " + Hex(key) + " " + Hex(message), code);
+            ASSERT_EQ(InPieces(mac, message, cases), code) << name << ' ' << size;
+        }
+        for (auto [count, size] : {std::pair(1, 20), {3, 100}, {4096, 64}}) {
+            TBytes password = cases.Bytes(12), salt = cases.Bytes(16);
+            ask("pbkdf2 :" + name + " " + Hex(password) + " " + Hex(salt) + " :" + std::to_string(count) + " :" + std::to_string(size),
+                Pbkdf2(factory, password, salt, uint32_t(count), size_t(size)));
+        }
+    }
+    std::vector<std::string> answers = AskPeer(questions);
+    SKIP_WITHOUT_PEER(answers, questions);
+    for (size_t i = 0; i < answers.size(); ++i) ASSERT_EQ(results[i], answers[i]) << questions[i];
+}
+
+TEST(Hashes, PublishedExamples) {
+    for (auto& line : ReadVectors("hashes.txt"))
+        EXPECT_EQ(Hex(Hashes.at(line[0])()->ComputeHash(FromHex(line[1]))), line[2]) << line[0];
+}
+
+TEST(Hmac, PublishedExamples) {
+    for (auto& line : ReadVectors("hmac.txt")) {
+        TBytes code = THMAC(Hashes.at(line[0]), FromHex(line[1])).ComputeHash(FromHex(line[2]));
+        EXPECT_EQ(Hex(code), line[3]) << line[0];
+    }
+}

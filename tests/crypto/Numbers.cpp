@@ -1,0 +1,106 @@
+#include "Support.h"
+#include "base/HxErrors.h"
+#include "crypto/BigInteger.h"
+
+using namespace lumaris;
+
+namespace {
+
+TBigInteger Number(std::string_view text, int radix = 10) { return TBigInteger::CreateFromString(text, radix); }
+
+// The code of the error that the action raises.
+template <class TAction>
+THxErrorCode CodeOf(TAction action) {
+    try {
+        action();
+    } catch (const EHxError& error) {
+        return error.ErrorCode();
+    }
+    return heSuccess;
+}
+
+}  // namespace
+
+TEST(BigInteger, AgreesWithPython) {
+    TCases cases;
+    // Words of all ones and all zeros are where estimated quotients go wrong.
+    auto number = [&](size_t longest) {
+        TBytes bytes = cases.Bytes(1 + cases.Number(cases.Number(4) ? 40 : longest));
+        for (size_t i = 0; i + 8 <= bytes.size(); i += 8)
+            if (size_t kind = cases.Number(6); kind < 2) std::fill_n(&bytes[i], 8, kind ? 0xFF : 0);
+        TBigInteger value = TBigInteger::CreateFromBytes(bytes);
+        if (value.IsZero()) value = 1;
+        return cases.Number(3) ? value : -value;
+    };
+    std::vector<std::string> operations = {"add", "sub", "mul", "div", "mod", "gcd", "pow", "inverse"}, questions, results;
+    for (int i = 0; i < 5000; ++i) {
+        const std::string& operation = operations[size_t(i) % operations.size()];
+        TBigInteger a = number(560), b = number(operation == "pow" ? 40 : 560), m = number(300), result;
+        questions.push_back(operation + " " + a.ToString(16) + " " + b.ToString(16) + " " + m.ToString(16));
+        if (operation == "add") result = a + b;
+        else if (operation == "sub") result = a - b;
+        else if (operation == "mul") result = a * b;
+        else if (operation == "div") result = a / b;
+        else if (operation == "mod") result = a % b;
+        else if (operation == "gcd") result = a.GCD(b);
+        else if (operation == "pow") result = a.Abs().ModPow(b.Abs(), m);
+        else if (CodeOf([&] { result = a.Abs().ModInverse(b.Abs()); }) != heSuccess) result = 0;
+        results.push_back(result.ToString(16));
+    }
+    std::vector<std::string> answers = AskPeer(questions);
+    SKIP_WITHOUT_PEER(answers, questions);
+    for (size_t i = 0; i < answers.size(); ++i) ASSERT_EQ(results[i], answers[i]) << questions[i];
+}
+
+TEST(BigInteger, Texts) {
+    EXPECT_EQ(Number("  00ff  ", 16), 255);
+    EXPECT_EQ(Number("Z", 36), 35);
+    EXPECT_EQ(Number("000"), 0);
+    EXPECT_EQ(TBigInteger(INT64_MIN).ToString(), "-9223372036854775808");
+    EXPECT_EQ(TBigInteger(-255).ToString(16), "-FF");
+    for (const char* text : {"-", "-000"}) EXPECT_EQ(CodeOf([&] { Number(text); }), heNegativeUnderflow) << text;
+    for (const char* text : {"", "+5", "12 3", "--1"}) EXPECT_EQ(CodeOf([&] { Number(text); }), heInvalidInputArgs) << text;
+    EXPECT_EQ(CodeOf([] { Number("9", 8); }), heInvalidInputArgs);
+    for (int radix : {1, 37}) EXPECT_EQ(CodeOf([&] { TBigInteger(5).ToString(radix); }), heInvalidBigIntegerRadix);
+}
+
+TEST(BigInteger, Bytes) {
+    EXPECT_EQ(TBigInteger::CreateFromBytes(FromHex("000080")), 128);
+    EXPECT_EQ(TBigInteger::CreateFromBytes({}), 0);
+    EXPECT_EQ(TBigInteger::CreateFromBytesLE(FromHex("01020000")), 0x201);
+    EXPECT_EQ(Hex(TBigInteger().GetBytes()), "00");
+    EXPECT_EQ(Hex(TBigInteger(0x1234).GetBytes()), "1234");
+    EXPECT_EQ(Hex(TBigInteger(0x1234).GetBytesLE()), "3412");
+    EXPECT_EQ(Hex(TBigInteger(0x1234).GetBytesPadded(4)), "00001234");
+    EXPECT_EQ(Hex(TBigInteger().GetBytesPadded(3)), "000000");
+    for (size_t size : {0, 1}) EXPECT_EQ(CodeOf([&] { TBigInteger(0x1234).GetBytesPadded(size); }), heInvalidInputArgs);
+    EXPECT_EQ(CodeOf([] { TBigInteger(-1).GetBytes(); }), heNegativeUnderflow);
+}
+
+TEST(BigInteger, SignsOfDivision) {
+    EXPECT_EQ(TBigInteger(-7) / 2, -3);
+    EXPECT_EQ(TBigInteger(7) / -2, -3);
+    EXPECT_EQ(TBigInteger(-7) % 2, 1);
+    EXPECT_EQ(TBigInteger(7) % -2, 1);
+    EXPECT_EQ(TBigInteger(-6) % 2, 0);
+}
+
+TEST(BigInteger, ModularEdges) {
+    EXPECT_EQ(TBigInteger(2).ModPow(10, 1000), 24);
+    EXPECT_EQ(TBigInteger(2).ModPow(10, -1000), 24);
+    EXPECT_EQ(TBigInteger(5).ModPow(0, 7), 1);
+    EXPECT_EQ(TBigInteger(5).ModPow(3, 1), 0);
+    EXPECT_EQ(TBigInteger(3).ModInverse(7), 5);
+    for (auto [value, modulus] : {std::pair(2, 4), {0, 7}, {7, 7}})
+        EXPECT_EQ(CodeOf([&] { TBigInteger(value).ModInverse(modulus); }), heValueHasNoInverse);
+    for (auto [base, exponent] : {std::pair(-2, 3), {2, -3}})
+        EXPECT_EQ(CodeOf([&] { TBigInteger(base).ModPow(exponent, 7); }), heNotPositiveExponents);
+}
+
+TEST(BigInteger, AZeroFromAPeerIsAnErrorNotACrash) {
+    TBigInteger five = 5, zero;
+    EXPECT_EQ(CodeOf([&] { five / zero; }), heInvalidInputArgs);
+    EXPECT_EQ(CodeOf([&] { five % zero; }), heInvalidInputArgs);
+    EXPECT_EQ(CodeOf([&] { five.ModPow(3, zero); }), heInvalidInputArgs);
+    EXPECT_EQ(CodeOf([&] { five.ModInverse(zero); }), heInvalidInputArgs);
+}

@@ -1,0 +1,69 @@
+"""Answers for comparison: one question a line on stdin, one answer a line on stdout.
+
+Bytes are hexadecimal, "-" for none; numbers are hexadecimal with a sign.
+"""
+import hashlib
+import hmac
+import math
+import sys
+
+from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
+
+
+def cipher(name, mode, key, iv, data):
+    algorithm = getattr(algorithms, name)(key)
+    mode = {"ECB": lambda: modes.ECB(), "CBC": lambda: modes.CBC(iv), "CTR": lambda: modes.CTR(iv),
+            "-": lambda: None}[mode]()
+    encryptor = Cipher(algorithm, mode).encryptor()
+    return encryptor.update(data) + encryptor.finalize()
+
+
+def aead(name, key, nonce, aad, data):
+    from cryptography.hazmat.primitives.ciphers import aead as ciphers
+    return getattr(ciphers, name)(key).encrypt(nonce, data, aad)
+
+
+def inverse(a, m):
+    try:
+        return pow(a, -1, m)
+    except ValueError:
+        return 0
+
+
+def truncated(a, b):
+    quotient = abs(a) // abs(b)
+    return quotient if (a < 0) == (b < 0) else -quotient
+
+
+NUMBERS = {
+    "add": lambda a, b, m: a + b,
+    "sub": lambda a, b, m: a - b,
+    "mul": lambda a, b, m: a * b,
+    "div": lambda a, b, m: truncated(a, b),
+    "mod": lambda a, b, m: a % abs(b),
+    "gcd": lambda a, b, m: math.gcd(a, b),
+    "pow": lambda a, b, m: pow(abs(a), abs(b), abs(m)),
+    "inverse": lambda a, b, m: inverse(abs(a), abs(b)),
+}
+BYTES = {
+    "hash": lambda name, data: hashlib.new(name, data).digest(),
+    "blake2b": lambda size, key, data: hashlib.blake2b(data, digest_size=int(size), key=key).digest(),
+    "hmac": lambda name, key, data: hmac.new(key, data, name).digest(),
+    "pbkdf2": lambda name, password, salt, count, size:
+        hashlib.pbkdf2_hmac(name, password, salt, int(count), int(size)),
+    "cipher": cipher,
+    "aead": aead,
+}
+
+
+def parse(text):
+    """Names and decimal numbers are marked with a colon in front."""
+    return text[1:] if text.startswith(":") else b"" if text == "-" else bytes.fromhex(text)
+
+
+for line in sys.stdin:
+    operation, *arguments = line.split()
+    if operation in NUMBERS:
+        print(format(NUMBERS[operation](*(int(a, 16) for a in arguments)), "X"))
+    else:
+        print(BYTES[operation](*map(parse, arguments)).hex() or "-")
