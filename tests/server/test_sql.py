@@ -1,5 +1,6 @@
 """Real SQL and PL/SQL through the whole stand-in."""
 
+import threading
 import unittest
 from decimal import Decimal
 
@@ -123,6 +124,17 @@ class Sql(unittest.TestCase):
         self.client.execute("DELETE FROM t")
         self.client.simple(15)
         self.assertEqual(count(self.client), 1)
+
+    def test_locked_rows(self):
+        other = Client(server.port)
+        self.addCleanup(other.close)
+        self.run_all("CREATE TABLE k(id NUMBER)", "INSERT INTO k VALUES (1)", "COMMIT", "SELECT id FROM k FOR UPDATE")
+        with self.assertRaises(ServerError) as caught:
+            other.execute("SELECT id FROM k FOR UPDATE NOWAIT")
+        self.assertEqual(caught.exception.code, 54)
+        threading.Timer(0.2, self.client.simple, [14]).start()
+        other.execute("UPDATE k SET id = 2")
+        self.assertEqual(other.count, 1)
 
     def test_returning(self):
         self.client.execute("CREATE TABLE r(id NUMBER, name VARCHAR2(9) DEFAULT 'none')")

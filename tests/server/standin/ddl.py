@@ -341,3 +341,4 @@ class Definitions(Queries):
                 self.session.schema = value
             else:
                 self.session.nls[name] = value
+        self.session.statements.clear()

@@ -37,6 +37,7 @@ NLS = {
     "NLS_TIMESTAMP_TZ_FORMAT": "DD-MON-RR HH.MI.SSXFF AM TZR", "NLS_DUAL_CURRENCY": "$", "NLS_COMP": "BINARY",
     "NLS_LENGTH_SEMANTICS": "BYTE", "NLS_NCHAR_CONV_EXCP": "FALSE", "TIME_ZONE": "+00:00",
 }
+LOCK_WAIT = 10      # seconds for another session to end its changes; then ORA-00060
 COMMANDS = {"select": 3, "insert": 2, "update": 6, "delete": 7, "merge": 189}
 WORDS = {"COMMIT": 44, "ROLLBACK": 45, "SAVEPOINT": 46, "SET": 48, "LOCK": 26}
 
@@ -83,6 +84,8 @@ class Engine(Routines):
         self.at_commit = []     # alerts to send
         self.packed, self.unpacked = [], []     # items of pipe messages
         self.updating = False   # the running statement is an UPDATE
+        self.statements = {}    # translated ones by text, types of binds and version of the catalog
+        self.reads_dictionary = False
         self.open_rows = []     # results that still read from the data store
         self.db = database.connect()
         self.lobs = Lobs(self, wide_clobs)
@@ -189,6 +192,7 @@ class Engine(Routines):
             return None
         types, rows = dictionary.VIEWS[name]
         table = f'temp."~{name}"'
+        self.reads_dictionary |= name != "DUAL"
         self.db.execute(f"CREATE TEMP TABLE IF NOT EXISTS \"~{name}\"({', '.join(map(quoted, types))})")
         if name != "DUAL" or not self.db.execute(f"SELECT 1 FROM {table}").fetchone():
             self.db.execute(f"DELETE FROM {table}")
@@ -232,7 +236,7 @@ class Engine(Routines):
             return OraError(54)
         return OraError(600, str(error))
 
-    def begin(self, wait=30.0):
+    def begin(self, wait=LOCK_WAIT):
         """Opens a transaction for changes, waiting for others to end theirs."""
         until = time.monotonic() + wait
         while not self.db.in_transaction:
@@ -282,7 +286,7 @@ class Engine(Routines):
             return self.run_block(text, binds, rows[0] if rows else [None] * len(binds))
         if word in ("SELECT", "WITH", "INSERT", "UPDATE", "DELETE", "MERGE"):
             types, sources = self.placeholders(text, binds)
-            statement = Queries(text, types, self).statement()
+            statement = self.translated(text, types)
             if len(sources) > len(binds):
                 raise OraError(1008)
             rows = [self.bind_values(types, [row[source] for source in sources]) for row in rows or [()]]
@@ -290,6 +294,19 @@ class Engine(Routines):
                 return self.select(statement, [rows[0][key] for key in statement.parameters])
             return self.change(statement, types, rows, batch_errors)
         return Result(self.control(word, text))
+
+    def translated(self, text, types):
+        """The statement, kept for the next time unless it reads the dictionary."""
+        key = text, tuple(types), self.catalog.version
+        if key not in self.statements:
+            self.reads_dictionary = False
+            statement = Queries(text, types, self).statement()
+            if self.reads_dictionary:
+                return statement
+            if len(self.statements) > 500:
+                self.statements.clear()
+            self.statements[key] = statement
+        return self.statements[key]
 
     def control(self, word, text):
         """Definitions and control of transactions; gives the command code."""
@@ -309,11 +326,14 @@ class Engine(Routines):
         if word == "ALTER" and definition.peek("ALTER", "SESSION"):
             return definition.run()
         self.commit()
+        self.db.execute(f"PRAGMA busy_timeout = {LOCK_WAIT * 1000}")
         try:
             return definition.run()
         except sqlite3.Error as error:
             failure, self.failure = self.failure, None
             raise failure or self.translate(error) from None
+        finally:
+            self.db.execute("PRAGMA busy_timeout = 0")
 
     @staticmethod
     def placeholders(text, binds):
@@ -345,7 +365,7 @@ class Engine(Routines):
 
     def select(self, statement, parameters):
         if statement.lock:
-            self.begin(0 if statement.lock == "nowait" else 30)
+            self.begin(0 if statement.lock == "nowait" else LOCK_WAIT)
         cursor = self.execute(statement.sql, parameters)
         columns = [type.column(name, nullable) for name, type, nullable in statement.columns]
         result = Result(3, columns=columns, types=[type for _, type, _ in statement.columns])

@@ -1,6 +1,7 @@
 """Splits SQL and PL/SQL text into tokens."""
 
 import dataclasses
+import functools
 import re
 
 from .errors import OraError
@@ -28,8 +29,9 @@ class Token:
     national: bool = False
 
 
+@functools.lru_cache(1000)
 def tokens(text):
-    """All tokens of `text`, closed by one of kind "end"."""
+    """All tokens of `text`, closed by one of kind "end". The list is shared: leave it as it is."""
     result, at = [], 0
     while at < len(text):
         match = TOKEN.match(text, at)
