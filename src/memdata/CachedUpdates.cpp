@@ -220,7 +220,8 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
         }
         // The suspended ones before it share its fate.
         const uint32_t first = firstSuspended ? firstSuspended : number;
-        for (TCacheItem* each = CacheItemFrom(first); each && each->Number <= number; each = CacheItemFrom(each->Number + 1))
+        for (TCacheItem* each = CacheItemFrom(first); each && each->Number <= number;
+             each = CacheItemFrom(each->Number + 1))
             if (each->Item->UpdateResult == urSuspended || each->Number == number) SetUpdateResult(*each, action);
         firstSuspended = 0;
         number = action == urRetry ? first : number + 1;

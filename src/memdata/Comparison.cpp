@@ -135,13 +135,16 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
         case fdtString: case fdtExtString: case fdtGuid: case fdtWideString: case fdtExtWideString: {
             const auto isShort = [](uint16_t dataType) { return dataType == fdtString || dataType == fdtExtString; };
             if (isShort(keyType) && isShort(kind.DataType) && keyLength > 0 && !RightTrimText(kind.Fixed))
-                return CompareTexts(ViewOf(key, keyLength, keyType), ViewOf(value, valueLength, kind.DataType), options);
+                return CompareTexts(ViewOf(key, keyLength, keyType), ViewOf(value, valueLength, kind.DataType),
+                                    options);
 
             std::string keyText = TextOf(key, keyLength, keyType);
-            const bool trim = RightTrimText(kind.Fixed) && kind.DataType >= fdtString && kind.DataType <= fdtExtWideString;
+            const bool trim =
+                RightTrimText(kind.Fixed) && kind.DataType >= fdtString && kind.DataType <= fdtExtWideString;
             if (trim) keyText.resize(TrimRightText(std::string_view(keyText)).size());
             // Numbers and identifiers have no letter case of their own.
-            if (kind.DataType == fdtBCD || kind.DataType == fdtFMTBCD || kind.DataType == fdtGuid || IsVector(kind.DataType))
+            if (kind.DataType == fdtBCD || kind.DataType == fdtFMTBCD || kind.DataType == fdtGuid ||
+                IsVector(kind.DataType))
                 options = options | coCaseInsensitive;
             return CompareTexts(keyText, GetDataAsText(value, valueLength, kind), options, IsWide(keyType));
         }
@@ -247,7 +250,9 @@ int TData::CompareFields(uint8_t* record1, uint8_t* record2, const TFieldDesc& f
 }
 
 TCompareOptions TData::GetSortCompareOptions(const TSortColumn& column) const {
-    return column.SortType == stCaseInsensitive ? coCaseInsensitive : column.SortType == stBinary ? coOrdinalCompare : coNone;
+    return column.SortType == stCaseInsensitive ? coCaseInsensitive
+           : column.SortType == stBinary        ? coOrdinalCompare
+                                                : coNone;
 }
 
 }  // namespace lumaris

@@ -127,7 +127,8 @@ public:
 
     // --- Values as bytes, in the form that callers and converters use ---
     //
-    // Text comes with a zero character; numbers as their type says, but fdtUInt32 as
+    // Text comes with a zero character, and is up to twice as long as its field when line
+    // feeds are converted (GetConvertEOL); numbers as their type says, but fdtUInt32 as
     // uint64 and fdtSingle as double; fdtDate and fdtTime as int32 and fdtDateTime as
     // double (dfDate, dfTime, dfMSecs); fdtVarBytes and fdtExtVarBytes as a 2-byte
     // length and the bytes; a blob or object as its address.
@@ -192,7 +193,8 @@ public:
     uint64_t TruncateBlob(const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
     uint64_t GetBlobSize(const TFieldDesc& field, uint8_t* record, bool fromRollback, bool asUnicode);
 
-    // --- Record buffers. A buffer owns one reference of every value it points at. ---
+    // --- Record buffers. A buffer owns one reference of every value it points at, and
+    //     gives them up (FreeComplexFields) before the data closes. ---
     //
     // A fresh record: no values, every field null.
     virtual void InitRecord(uint8_t* record);

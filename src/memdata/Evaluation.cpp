@@ -108,7 +108,8 @@ TMatch Match(std::string_view value, std::string_view mask) {
             ++j;
             continue;
         }
-        if (c == '\\' && j + 1 < mask.size() && std::string_view("%*\\_").find(mask[j + 1]) != std::string_view::npos) ++j;
+        if (c == '\\' && j + 1 < mask.size() && std::string_view("%*\\_").find(mask[j + 1]) != std::string_view::npos)
+            ++j;
         if (value[i++] != mask[j++]) return TMatch::No;
     }
     return i == value.size() ? TMatch::Yes : TMatch::No;
@@ -152,7 +153,10 @@ private:
             case ntMore: case ntLess: case ntMoreEqual: case ntLessEqual: {
                 if (!a.HasValue() || !b.HasValue()) return false;
                 const int order = CompareVariants(Folded(a), Folded(b));
-                return type == ntMore ? order > 0 : type == ntLess ? order < 0 : type == ntMoreEqual ? order >= 0 : order <= 0;
+                return type == ntMore        ? order > 0
+                       : type == ntLess      ? order < 0
+                       : type == ntMoreEqual ? order >= 0
+                                             : order <= 0;
             }
             case ntIn: case ntNotIn: {
                 const auto* items = b.Get<TVariantArray>();

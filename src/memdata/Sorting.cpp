@@ -49,14 +49,16 @@ void TMemData::UpdateIndexFields() {
 
         TSortColumn column;
         column.FieldDesc = FindField(name);
-        if (!column.FieldDesc && IsQuoted(name)) column.FieldDesc = FindField(std::string_view(name).substr(1, name.size() - 2));
+        if (!column.FieldDesc && IsQuoted(name))
+            column.FieldDesc = FindField(std::string_view(name).substr(1, name.size() - 2));
         if (!column.FieldDesc) throw EError(Format("Field %s not found", name));
         InitSortColumn(column);
 
         bool hasOrder = false, hasType = false;
         while ((code = lexer.GetNextWithoutKeywords(lexem)) != lcEnd && code != scSemicolon && code != scComma) {
             const std::string word = AsciiUpper(lexem);
-            const bool isOrder = word == "ASC" || word == "DESC", isType = word == "CS" || word == "CIS" || word == "BIN";
+            const bool isOrder = word == "ASC" || word == "DESC",
+                       isType = word == "CS" || word == "CIS" || word == "BIN";
             if (code != lcIdent || !(isOrder || isType) || (isOrder ? hasOrder : hasType)) Malformed();
             (isOrder ? hasOrder : hasType) = true;
             if (isOrder) column.DescendingOrder = word == "DESC";
@@ -98,7 +100,8 @@ void TMemData::SortItems() {
     if (IndexFields().empty()) {
         // Records that came after the first sort have no place of their own: they go last.
         const auto place = [](const TItem* item) { return uint32_t(item->OrigOrder) - 1; };
-        std::stable_sort(items.begin(), items.end(), [&](const TItem* a, const TItem* b) { return place(a) < place(b); });
+        std::stable_sort(items.begin(), items.end(),
+                         [&](const TItem* a, const TItem* b) { return place(a) < place(b); });
         origOrderSaved_ = false;
     } else {
         std::stable_sort(items.begin(), items.end(),

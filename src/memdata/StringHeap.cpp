@@ -130,7 +130,6 @@ void TStringHeap::Clear() {
     left_ = 0;
     empty_ = true;
     hasLargeBuffers_ = false;
-    ++clearCount_;
 }
 
 char* TStringHeap::AllocStr(std::string_view text) {

@@ -40,8 +40,6 @@ public:
 
     bool Empty() const { return empty_; }  // nothing was taken since the last Clear
     bool HasLargeBuffers() const { return hasLargeBuffers_; }
-    // Counts the calls of Clear: a buffer from before has no meaning any more.
-    uint32_t ClearCount() const { return clearCount_; }
 
     // Lets several threads use the heap at once. Only while no other thread uses it.
     void SetThreadSafety(bool on) { lock_ = on ? std::make_unique<std::mutex>() : nullptr; }
@@ -60,7 +58,6 @@ private:
     size_t left_ = 0;                         // bytes at the end of the page
     bool empty_ = true;
     bool hasLargeBuffers_ = false;
-    uint32_t clearCount_ = 0;
     std::unique_ptr<std::mutex> lock_;
 };
 

@@ -140,13 +140,19 @@ void TQVVector::SetAsHalf(int32_t index, uint16_t value) {
     Store<uint16_t>(&data_[position * 2], value);
 }
 float TQVVector::GetAsSingle(int32_t index) const { CheckKind(1 << Half | 1 << Single); return float(Get(index)); }
-double TQVVector::GetAsDouble(int32_t index) const { CheckKind(1 << Half | 1 << Single | 1 << Double); return Get(index); }
+double TQVVector::GetAsDouble(int32_t index) const {
+    CheckKind(1 << Half | 1 << Single | 1 << Double);
+    return Get(index);
+}
 int8_t TQVVector::GetAsShortInt(int32_t index) const { CheckKind(1 << ShortInt); return int8_t(Get(index)); }
 uint8_t TQVVector::GetAsByte(int32_t index) const { CheckKind(1 << Byte); return uint8_t(Get(index)); }
 bool TQVVector::GetAsBit(int32_t index) const { CheckKind(1 << Bit); return Get(index) != 0; }
 
 void TQVVector::SetAsSingle(int32_t index, float value) { CheckKind(1 << Half | 1 << Single); Set(index, value); }
-void TQVVector::SetAsDouble(int32_t index, double value) { CheckKind(1 << Half | 1 << Single | 1 << Double); Set(index, value); }
+void TQVVector::SetAsDouble(int32_t index, double value) {
+    CheckKind(1 << Half | 1 << Single | 1 << Double);
+    Set(index, value);
+}
 void TQVVector::SetAsShortInt(int32_t index, int8_t value) { CheckKind(1 << ShortInt); Set(index, value); }
 void TQVVector::SetAsByte(int32_t index, uint8_t value) { CheckKind(1 << Byte); Set(index, value); }
 void TQVVector::SetAsBit(int32_t index, bool value) { CheckKind(1 << Bit); Set(index, value); }
@@ -189,11 +195,14 @@ void TQVVector::SetArray(const std::vector<T>& values, unsigned kinds) {
 std::vector<uint16_t> TQVVector::GetAsHalfArray() const {
     CheckKind(1 << Half);
     std::vector<uint16_t> halves;
-    for (int32_t index = Low; index < Low + (IsSparse() ? dimensions_ : count_); ++index) halves.push_back(GetAsHalf(index));
+    for (int32_t index = Low; index < Low + (IsSparse() ? dimensions_ : count_); ++index)
+        halves.push_back(GetAsHalf(index));
     return halves;
 }
 std::vector<float> TQVVector::GetAsSingleArray() const { return GetArray<float>(1 << Half | 1 << Single); }
-std::vector<double> TQVVector::GetAsDoubleArray() const { return GetArray<double>(1 << Half | 1 << Single | 1 << Double); }
+std::vector<double> TQVVector::GetAsDoubleArray() const {
+    return GetArray<double>(1 << Half | 1 << Single | 1 << Double);
+}
 std::vector<int8_t> TQVVector::GetAsShortIntArray() const { return GetArray<int8_t>(1 << ShortInt); }
 std::vector<uint8_t> TQVVector::GetAsByteArray() const { return GetArray<uint8_t>(1 << Byte); }
 std::vector<uint8_t> TQVVector::GetAsBitArray() const { return GetArray<uint8_t>(1 << Bit); }
@@ -211,7 +220,9 @@ void TQVVector::SetAsHalfArray(const std::vector<uint16_t>& values) {
     SetArray(singles, 1 << Single);
 }
 void TQVVector::SetAsSingleArray(const std::vector<float>& values) { SetArray(values, 1 << Half | 1 << Single); }
-void TQVVector::SetAsDoubleArray(const std::vector<double>& values) { SetArray(values, 1 << Half | 1 << Single | 1 << Double); }
+void TQVVector::SetAsDoubleArray(const std::vector<double>& values) {
+    SetArray(values, 1 << Half | 1 << Single | 1 << Double);
+}
 void TQVVector::SetAsShortIntArray(const std::vector<int8_t>& values) { SetArray(values, 1 << ShortInt); }
 void TQVVector::SetAsByteArray(const std::vector<uint8_t>& values) { SetArray(values, 1 << Byte); }
 void TQVVector::SetAsBitArray(const std::vector<uint8_t>& values) {
@@ -224,7 +235,8 @@ std::vector<TSparseItem> TQVVector::GetAsSparseArray() const {
     if (IsSparse())
         for (int32_t index : indexes_) items.push_back({index, GetElementAsVariant(index)});
     else
-        for (int32_t index = Low; index < Low + dimensions_; ++index) items.push_back({index, GetElementAsVariant(index)});
+        for (int32_t index = Low; index < Low + dimensions_; ++index)
+            items.push_back({index, GetElementAsVariant(index)});
     return items;
 }
 
@@ -254,7 +266,8 @@ void TQVVector::SetAsString(std::string_view text) {
     if (end == text.npos) throw EError("Invalid vector string");
     text = text.substr(start + 1, end - start - 1);
     const bool isEmpty = text.find_first_not_of(' ') == text.npos;
-    SetDimensions(isEmpty ? 0 : int32_t(std::min<ptrdiff_t>(std::count(text.begin(), text.end(), ','), INT32_MAX - 1)) + 1);
+    SetDimensions(
+        isEmpty ? 0 : int32_t(std::min<ptrdiff_t>(std::count(text.begin(), text.end(), ','), INT32_MAX - 1)) + 1);
     for (int32_t i = 0; i < dimensions_; ++i) {
         const std::string_view element = Trim(text.substr(0, text.find(',')));
         if (Kind() <= Double) Set(Low + i, ToDouble(element));

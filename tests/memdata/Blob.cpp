@@ -90,12 +90,14 @@ TEST(Blob, TextInEitherForm) {
 
         std::string read;
         char part[5];
-        while (const uint64_t count = data.ReadBlob(blob, read.size(), {reinterpret_cast<uint8_t*>(part), 5}, false, false))
+        while (const uint64_t count =
+                   data.ReadBlob(blob, read.size(), {reinterpret_cast<uint8_t*>(part), 5}, false, false))
             read.append(part, count);
         EXPECT_EQ(read, text);
         std::u16string readWide;
         char16_t units[3];
-        while (const uint64_t count = data.ReadBlob(blob, readWide.size() * 2, {reinterpret_cast<uint8_t*>(units), 6}, false, true))
+        while (const uint64_t count =
+                   data.ReadBlob(blob, readWide.size() * 2, {reinterpret_cast<uint8_t*>(units), 6}, false, true))
             readWide.append(units, count / 2);
         EXPECT_EQ(readWide, wide);
 

@@ -183,9 +183,11 @@ TEST(Sorting, ByFieldsAndBackToTheFetchOrder) {
     TTestData data({{"N", fdtString, 10}, {"Order Date", fdtInt32}});
     const std::vector<std::vector<TVariant>> rows = {{"b", 1}, {"B", 2}, {"a", 3}, {TNull(), 4}, {"a", 5}};
     for (const auto& row : rows) data.Add(row);
-    const std::pair<const char*, std::string> cases[] = {
-        {"N", "42351"}, {"n cis; [Order Date] desc", "45321"}, {";;N DESC,", "15324"}, {"'Order Date' DESC BIN", "54321"},
-        {"", "12345"}};
+    const std::pair<const char*, std::string> cases[] = {{"N", "42351"},
+                                                         {"n cis; [Order Date] desc", "45321"},
+                                                         {";;N DESC,", "15324"},
+                                                         {"'Order Date' DESC BIN", "54321"},
+                                                         {"", "12345"}};
     for (const auto& [names, expected] : cases) {
         data.SetIndexFieldNames(names);
         std::string order;

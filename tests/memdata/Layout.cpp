@@ -20,10 +20,18 @@ struct TLayoutCase {
 
 TEST(Layout, SlotsFlagsAndPadding) {
     const TLayoutCase cases[] = {
-        {TTypeRules::Engine(), {{"A", fdtString, 5}, {"B", fdtWideString, 2}, {"C", fdtInt32}}, {0, 8, 16}, {20, 21, 22}, 24},
+        {TTypeRules::Engine(),
+         {{"A", fdtString, 5}, {"B", fdtWideString, 2}, {"C", fdtInt32}},
+         {0, 8, 16},
+         {20, 21, 22},
+         24},
         {TTypeRules::Engine(), {{"A", fdtBytes, 1}, {"B", fdtWideString, 1}}, {0, 4}, {10, 11}, 12},
         {oracleRules, {{"A", fdtString, 5}, {"B", fdtWideString, 2}, {"C", fdtInt32}}, {0, 8, 16}, {20, 22, 24}, 26},
-        {TTypeRules::Engine(), {{"A", fdtInt32, 0, fdkCalculated}, {"B", fdtInt8, 0, fdkCalculated}}, {2, 6}, {8, 9}, 2},
+        {TTypeRules::Engine(),
+         {{"A", fdtInt32, 0, fdkCalculated}, {"B", fdtInt8, 0, fdkCalculated}},
+         {2, 6},
+         {8, 9},
+         2},
     };
     for (const TLayoutCase& c : cases) {
         TTestData data(c.Columns, c.Rules);

@@ -13,7 +13,11 @@ constexpr uint32_t RowCount = 1'000'000, BlockRows = 800;
 constexpr std::string_view LongText = "a text of sixty characters that stands in the string heap...";
 
 std::vector<TColumn> Columns() {
-    return {{"ID", fdtInt64}, {"PRICE", fdtFloat}, {"CODE", fdtString, 10}, {"NAME", fdtExtString, 200}, {"DAY", fdtDateTime}};
+    return {{"ID", fdtInt64},
+            {"PRICE", fdtFloat},
+            {"CODE", fdtString, 10},
+            {"NAME", fdtExtString, 200},
+            {"DAY", fdtDateTime}};
 }
 
 void Fill(TTestData& data) {

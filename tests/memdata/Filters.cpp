@@ -1,0 +1,137 @@
+#include <gtest/gtest.h>
+
+#include "Python.h"
+#include "Records.h"
+#include "memdata/Expression.h"
+
+using namespace lumaris;
+
+namespace {
+
+class Filters : public ::testing::Test {
+protected:
+    Filters()
+        : data({{"ID", fdtInt32},
+                {"NAME", fdtString, 20},
+                {"PRICE", fdtFloat},
+                {"Order Date", fdtDateTime},
+                {"FLAG", fdtBoolean},
+                {"DATE", fdtInt32}}) {
+        data.Add({1, "Abc", 1.5, TVariant(ToDateTime({2024, 5, 6, 0, 0, 0, 0})), true, 1});
+        data.Add({2, "abd", -2.0, TVariant(ToDateTime({2024, 5, 6, 10, 30, 0, 0})), false, 2});
+        data.Add({3, "a_c", TNull(), TNull(), true, 3});
+        data.Add({4, "a*c", 10.0, TVariant(ToDateTime({1899, 12, 29, 12, 0, 0, 0})), false, 4});
+        data.Add({5, TNull(), 0.0, TVariant(ToDateTime({1899, 12, 31, 12, 0, 0, 0})), TNull(), 5});
+        data.Add({6, "it's", 2.5, TNull(), TNull(), 6});
+    }
+    std::string Kept(const std::string& filter) {
+        data.SetFilterText(filter);
+        data.FilterUpdated();
+        std::string ids;
+        for (const std::string& id : data.Column(0)) ids += id;
+        return ids;
+    }
+
+    TTestData data;
+};
+
+// What SQL says of the same rows.
+TEST_F(Filters, AgreeWithSqlite) {
+    const std::vector<std::string> filters = {"ID = 1 OR ID = 2 AND NAME = 'abd'",
+                                              "(ID = 1 OR ID = 2) AND NAME = 'abd'",
+                                              "NOT ID = 1 AND PRICE > 0",
+                                              "PRICE BETWEEN 0 AND 2.5",
+                                              "PRICE NOT BETWEEN 0 AND 2.5",
+                                              "ID IN (1, 3, -5, 6)",
+                                              "NAME NOT IN ('Abc', 'a_c') AND NAME IS NOT NULL",
+                                              "NAME IS NULL",
+                                              "PRICE IS NOT NULL",
+                                              "PRICE * 2 - 1 >= 2",
+                                              "-PRICE + ID * 3 < 5",
+                                              "ID - 1 - 1 = 2",
+                                              "NAME LIKE 'a%'",
+                                              "NAME LIKE '%c'",
+                                              "NAME LIKE 'a_d'",
+                                              "NAME IS NOT NULL AND NAME NOT LIKE '%b%'",
+                                              "NAME = 'it''s'",
+                                              "UPPER(NAME) = 'ABC'",
+                                              "LOWER(NAME) = 'abc'",
+                                              "SUBSTR(NAME, 2) = 'bc'",
+                                              "SUBSTR(NAME, 2, 1) = 'b'",
+                                              "[Order Date] > 45000",
+                                              "PRICE < 5 AND PRICE > -1",
+                                              "PRICE + 1 < 100",
+                                              "ID / 2.0 = 1.5",
+                                              "DATE > 4",
+                                              "NAME > 'a' AND NAME < 'abz'",
+                                              "NOT (ID > 2 OR ID = 1)"};
+    std::string script = R"(import sqlite3
+db = sqlite3.connect(':memory:')
+db.execute('pragma case_sensitive_like = on')
+db.execute('create table t (ID, NAME, PRICE, "Order Date", FLAG, DATE)')
+db.executemany('insert into t values (?,?,?,?,?,?)', [(1,'Abc',1.5,45418.0,1,1), (2,'abd',-2.0,45418.4375,0,2),
+    (3,'a_c',None,None,1,3), (4,'a*c',10.0,-1.5,0,4), (5,None,0.0,1.5,None,5), (6,"it's",2.5,None,None,6)])
+for f in [)";
+    for (const std::string& filter : filters) script += "\"" + filter + "\",";
+    script += R"(]:
+    print(''.join(str(r[0]) for r in db.execute('select ID from t where ' + f + ' order by ID')))
+)";
+    const std::vector<std::string> expected = RunPython(script);
+    if (expected.empty()) GTEST_SKIP() << "no Python";
+    ASSERT_EQ(expected.size(), filters.size());
+    data.FilterNoPartialCompare = true;
+    for (size_t i = 0; i < filters.size(); ++i) EXPECT_EQ(Kept(filters[i]), expected[i]) << filters[i];
+}
+
+TEST_F(Filters, TheirOwnWays) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "123456"},
+        {"NAME = 'A*'", "1"},
+        {"NAME = 'a\\*c'", "4"},
+        {"NAME LIKE 'a\\_c'", "3"},
+        {"NAME LIKE 'a\\\\_c'", ""},
+        {"[Order Date] = '2024-05-06'", "1"},
+        {"[Order Date] >= '2024-05-06 10:30'", "2"},
+        {"DATE([Order Date]) = '2024-05-06'", "12"},
+        {"YEAR([Order Date]) = 2024 AND HOUR([Order Date]) = 10", "2"},
+        {"FLAG = TRUE", "13"},
+        {"FLAG", "13"},
+        {"PRICE / 0 > 1000", "146"},
+        {"NAME = ''", ""},
+        {"NAME LIKE '%%'", "123456"},
+        {"PRICE", "1246"},
+    };
+    for (const auto& [filter, kept] : cases) EXPECT_EQ(Kept(filter), kept) << filter;
+    data.FilterCaseInsensitive = true;
+    EXPECT_EQ(Kept("NAME IN ('ABC', 'ABD')"), "12");
+    EXPECT_EQ(Kept("LOWER(NAME) = 'abc'"), "1");
+}
+
+TEST_F(Filters, MalformedOnesRaise) {
+    for (const char* filter : {"ID = 1 B", "ID = 1 = 1", "ID BETWEEN 1 AND PRICE", "ID IN ()", "ID IN 5",
+                               "ID IS 5", "UPPER(5) = 1", "-'a' = 1", "(ID = 1", "ID = ", "AND", "X = 1",
+                               "ID NOT 5", "SUBSTR(NAME) = 'a'", "UPPER((NAME) = 'a'", "ID # 5"}) {
+        EXPECT_THROW(data.SetFilterText(filter), EError) << filter;
+        EXPECT_EQ(data.GetFilterExpression(), nullptr);
+    }
+    EXPECT_THROW(data.SetFilterText(std::string(100000, '(')), EError);
+}
+
+TEST_F(Filters, ConstraintsJudgeRecords) {
+    TFieldConstraint positive(data, "VALUE > 0 AND VALUE < 5", "too far", data.Field(0));
+    positive.Parse();
+    EXPECT_FALSE(positive.UsesOtherFields());
+    data.SetRecNo(1);
+    EXPECT_NO_THROW(data.CheckConstraint(data.CurrentRecord(), positive));
+    data.SetRecNo(6);
+    try {
+        data.CheckConstraint(data.CurrentRecord(), positive);
+        ADD_FAILURE();
+    } catch (const EError& e) {
+        EXPECT_STREQ(e.what(), "too far");
+    }
+    TFieldConstraint two(data, "VALUE > OTHER", "", data.Field(0));
+    EXPECT_THROW(two.Parse(), EError);
+}
+
+}  // namespace
