@@ -1,5 +1,6 @@
 #include "base/Base64.h"
 
+#include <algorithm>
 #include <array>
 
 namespace lumaris {
@@ -7,6 +8,8 @@ namespace lumaris {
 namespace {
 
 constexpr char Alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+constexpr std::string_view Alphabet32 = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 
 constexpr auto Values = [] {
     std::array<int8_t, 256> values;
@@ -50,6 +53,52 @@ void TBase64Decoder::Decode(std::string_view text, TBytes& result) {
 TBytes Base64Decode(std::string_view text) {
     TBytes result;
     TBase64Decoder().Decode(text, result);
+    return result;
+}
+
+std::string Base64UrlEncode(TByteView bytes) {
+    std::string result = Base64Encode(bytes);
+    result.resize(std::min(result.find('='), result.size()));
+    for (char& c : result) c = c == '+' ? '-' : c == '/' ? '_' : c;
+    return result;
+}
+
+// Five bytes are eight characters.
+std::string Base32Encode(TByteView bytes) {
+    std::string result;
+    uint32_t bits = 0;
+    int pending = 0;
+    auto add = [&] { result += Alphabet32[bits >> pending & 31]; };
+    for (uint8_t byte : bytes) {
+        bits = bits << 8 | byte;
+        pending += 8;
+        while (pending >= 5) {
+            pending -= 5;
+            add();
+        }
+    }
+    if (pending > 0) {
+        bits <<= 5 - pending;
+        pending = 0;
+        add();
+    }
+    result.resize((result.size() + 7) / 8 * 8, '=');
+    return result;
+}
+
+TBytes Base32Decode(std::string_view text) {
+    TBytes result;
+    uint32_t bits = 0;
+    int pending = 0;
+    for (char c : text.substr(0, text.find('='))) {
+        size_t value = Alphabet32.find(c);
+        if (value == Alphabet32.npos) continue;
+        bits = bits << 5 | uint32_t(value);
+        pending += 5;
+        if (pending < 8) continue;
+        pending -= 8;
+        result.push_back(uint8_t(bits >> pending));
+    }
     return result;
 }
 

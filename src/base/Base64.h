@@ -1,4 +1,4 @@
-// Base64 of RFC 4648: the standard alphabet, "=" padding, no line breaks.
+// Base64 and Base32 of RFC 4648, without line breaks.
 #pragma once
 
 #include <string>
@@ -8,6 +8,7 @@
 
 namespace lumaris {
 
+// The standard alphabet with "=" at the end.
 // Large data may be encoded piece by piece, when each piece but the last one is a
 // multiple of 3 bytes long.
 std::string Base64Encode(TByteView bytes);
@@ -27,5 +28,12 @@ private:
     int pending_ = 0;  // bits not written yet
     bool finished_ = false;
 };
+
+// For URLs and file names: "-" and "_" in place of "+" and "/", and no "=".
+std::string Base64UrlEncode(TByteView bytes);
+
+std::string Base32Encode(TByteView bytes);
+// Tolerant in the same way. Lower-case letters are outside of the alphabet.
+TBytes Base32Decode(std::string_view text);
 
 }  // namespace lumaris

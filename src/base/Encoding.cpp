@@ -27,6 +27,20 @@ constexpr TCodePage CodePages[] = {
 #include "base/CodePages.inc"
 };
 
+struct TEncodingNames {
+    int CodePage;
+    std::string_view Names;  // lower case, a blank on both sides of each
+};
+constexpr TEncodingNames EncodingNames[] = {
+#include "base/EncodingNames.inc"
+};
+
+// Pages of several bytes that iconv has under other names than CP and the number.
+constexpr std::pair<int, std::string_view> IconvNames[] = {
+    {1361, "JOHAB"}, {12000, "UTF-32LE"}, {12001, "UTF-32BE"}, {20932, "EUC-JP"}, {50220, "ISO-2022-JP"},
+    {50221, "ISO-2022-JP"}, {50225, "ISO-2022-KR"}, {51932, "EUC-JP"}, {51936, "EUC-CN"}, {51949, "EUC-KR"},
+    {54936, "GB18030"}, {65000, "UTF-7"}};
+
 class TUtf8Encoding : public TEncoding {
 public:
     TUtf8Encoding() : TEncoding(65001, false) {}
@@ -177,9 +191,8 @@ std::unique_ptr<const TEncoding> CreateEncoding(int codePage) {
     for (const TCodePage& page : CodePages)
         if (page.Number == codePage) return std::make_unique<TSingleByteEncoding>(page);
     std::string name = Format("CP%d", codePage);
-    if (codePage == 51932) name = "EUC-JP";
-    if (codePage == 51949) name = "EUC-KR";
-    if (codePage == 54936) name = "GB18030";
+    for (auto& [page, iconvName] : IconvNames)
+        if (page == codePage) name = iconvName;
     return std::make_unique<TMultiByteEncoding>(codePage, name);
 }
 
@@ -222,6 +235,18 @@ const TEncoding& TEncoding::Get(int codePage) {
     auto found = encodings.find(codePage);
     if (found == encodings.end()) found = encodings.emplace(codePage, CreateEncoding(codePage)).first;
     return *found->second;
+}
+
+const TEncoding& TEncoding::GetByName(std::string_view name) {
+    std::string word = " " + AsciiLower(name) + " ";
+    try {
+        if (name.find(' ') == name.npos && !name.empty())
+            for (const TEncodingNames& entry : EncodingNames)
+                if (entry.Names.find(word) != std::string_view::npos) return Get(entry.CodePage);
+    } catch (const EConvertError&) {
+        // Known by name only.
+    }
+    return UTF8();
 }
 
 void TEncoding::DecodeWide(TByteView bytes, std::u16string& text) const { text += Utf8ToUtf16(GetString(bytes)); }

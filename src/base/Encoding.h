@@ -27,6 +27,8 @@ public:
     // 1200, 1201, 20127 and 65001 are the ones above. Raises EConvertError for a code page
     // that neither this system nor iconv knows.
     static const TEncoding& Get(int codePage);
+    // By a name such as "latin1" in any letter case. UTF-8 for one that isn't known.
+    static const TEncoding& GetByName(std::string_view name);
 
     virtual ~TEncoding() = default;
     int CodePage() const { return codePage_; }

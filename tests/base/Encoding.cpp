@@ -89,3 +89,11 @@ TEST(Encoding, ReadsThePageFromTheLocale) {
         {"zh_CN.UTF-8", 936}, {"C", 1252}, {"", 1252}, {"de_DE", 1252}, {"el", 1253}};
     for (auto& [locale, page] : cases) EXPECT_EQ(AnsiCodePage(locale), page) << locale;
 }
+
+TEST(Encoding, IsFoundByName) {
+    EXPECT_EQ(&TEncoding::GetByName("uTf-8"), &TEncoding::UTF8());
+    EXPECT_EQ(TEncoding::GetByName("Latin1").CodePage(), 28591);
+    EXPECT_EQ(TEncoding::GetByName("shift_jis").CodePage(), 932);
+    for (const char* unknown : {"", "latin1 l1", "nothing", "x-iscii-de"})
+        EXPECT_EQ(&TEncoding::GetByName(unknown), &TEncoding::UTF8()) << unknown;
+}

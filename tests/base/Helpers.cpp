@@ -165,3 +165,14 @@ TEST(Cancellation, RunsCallbacksOnceAndCollectsTheirFailures) {
     token.Reset();
     token.ThrowIfCancellationRequested();
 }
+
+TEST(Base32, MatchesTheStandard) {
+    const char* cases[][2] = {{"", ""}, {"f", "MY======"}, {"fo", "MZXQ===="}, {"foo", "MZXW6==="}, {"foob", "MZXW6YQ="},
+                              {"fooba", "MZXW6YTB"}, {"foobar", "MZXW6YTBOI======"}};
+    for (auto& [plain, encoded] : cases) {
+        EXPECT_EQ(Base32Encode(AsBytes(plain)), encoded);
+        EXPECT_EQ(AsText(Base32Decode(encoded)), plain);
+    }
+    EXPECT_EQ(AsText(Base32Decode("MZX-W6 a=YQ")), "foo");
+    EXPECT_EQ(Base64UrlEncode(TBytes{251, 255}), "-_8");
+}

@@ -1,0 +1,13 @@
+// The primes of the well-known Diffie-Hellman groups of RFC 2409 and RFC 3526. Their
+// generator is 2.
+#pragma once
+
+#include <string>
+
+namespace lumaris {
+
+// The prime of 1024, 1536, 2048, 3072, 4096, 6144 or 8192 bits in hexadecimal digits.
+// Other sizes raise heInvalidInputArgs.
+std::string ModpPrime(int bits);
+
+}  // namespace lumaris
