@@ -2,9 +2,12 @@
 // substitution and the column mixing, built from the field arithmetic when compiled.
 #include "crypto/Aes.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 
+#include "crypto/AesHardware.h"
+#include "crypto/Cpu.h"
 #include "crypto/CryptoUtil.h"
 
 namespace lumaris {
@@ -83,6 +86,15 @@ void Run(uint8_t* data, const uint32_t* keys, int rounds, const std::array<std::
     }
 }
 
+// Mixes the columns backwards: the tables hold that for substituted bytes.
+uint32_t InvertWord(uint32_t word) {
+    uint32_t mixed = 0;
+    for (int row = 0; row < 4; ++row) mixed ^= Tables.Decode[size_t(row)][Tables.Box[Byte(word, row)]];
+    return mixed;
+}
+
+const uint8_t* Bytes(const uint32_t* keys) { return reinterpret_cast<const uint8_t*>(keys); }
+
 }  // namespace
 
 TCipher_Rijndael::TCipher_Rijndael() : TSymmetricAlgorithm("TCipher_Rijndael", {16, 16, 32, 8}) {}
@@ -93,6 +105,9 @@ TCipher_Rijndael::~TCipher_Rijndael() {
 }
 
 void TCipher_Rijndael::ExpandKey(TByteView key) {
+    hardware_ = Cpu().Aes;
+    usualIV_ = true;
+    auto substitute = hardware_ ? hardware::AesSubstitute : SubstituteWord;
     int words = int(key.size() / 4);
     rounds_ = words + 6;
     int count = 4 * (rounds_ + 1);
@@ -101,31 +116,104 @@ void TCipher_Rijndael::ExpandKey(TByteView key) {
     for (int i = words; i < count; ++i) {
         uint32_t word = encodeKeys_[i - 1];
         if (i % words == 0) {
-            word = SubstituteWord(std::rotl(word, 8)) ^ uint32_t(constant) << 24;
+            word = substitute(std::rotl(word, 8)) ^ uint32_t(constant) << 24;
             constant = Double(constant);
         } else if (words > 6 && i % words == 4) {
-            word = SubstituteWord(word);
+            word = substitute(word);
         }
         encodeKeys_[i] = encodeKeys_[i - words] ^ word;
     }
+    if (hardware_)
+        for (int i = 0; i < count; ++i) encodeKeys_[i] = SwapBytes(encodeKeys_[i]);
     // The decoder uses the round keys backwards, the inner ones mixed as the state is.
-    for (int i = 0; i < count; ++i) {
-        uint32_t word = encodeKeys_[count - 4 - (i & ~3) + (i & 3)];
-        if (i >= 4 && i < count - 4) {
-            uint32_t mixed = 0;
-            for (int row = 0; row < 4; ++row) mixed ^= Tables.Decode[size_t(row)][Tables.Box[Byte(word, row)]];
-            word = mixed;
-        }
-        decodeKeys_[i] = word;
+    for (int i = 0; i < count; i += 4) {
+        uint32_t* target = decodeKeys_ + i;
+        std::copy_n(encodeKeys_ + count - 4 - i, 4, target);
+        if (i == 0 || i == count - 4) continue;
+        if (hardware_) hardware::AesInvertKey(reinterpret_cast<uint8_t*>(target));
+        else std::transform(target, target + 4, target, InvertWord);
     }
 }
 
 void TCipher_Rijndael::EncodeBlocks(uint8_t* data, size_t blocks) {
+    if (hardware_) return hardware::AesEncode(data, blocks, Bytes(encodeKeys_), rounds_);
     for (; blocks > 0; --blocks, data += 16) Run<1>(data, encodeKeys_, rounds_, Tables.Encode, Tables.Box);
 }
 
 void TCipher_Rijndael::DecodeBlocks(uint8_t* data, size_t blocks) {
+    if (hardware_) return hardware::AesDecode(data, blocks, Bytes(decodeKeys_), rounds_);
     for (; blocks > 0; --blocks, data += 16) Run<-1>(data, decodeKeys_, rounds_, Tables.Decode, Tables.Inverse);
+}
+
+void TCipher_Rijndael::EncryptCbc(uint8_t* data, size_t blocks, uint8_t* chain) {
+    if (hardware_) hardware::AesEncodeCbc(data, blocks, chain, Bytes(encodeKeys_), rounds_);
+    else TSymmetricAlgorithm::EncryptCbc(data, blocks, chain);
+}
+
+void TCipher_Rijndael::DecryptCbc(uint8_t* data, size_t blocks, uint8_t* chain) {
+    if (hardware_) hardware::AesDecodeCbc(data, blocks, chain, Bytes(decodeKeys_), rounds_);
+    else TSymmetricAlgorithm::DecryptCbc(data, blocks, chain);
+}
+
+void TCipher_Rijndael::XorStream(std::span<uint8_t> data) {
+    constexpr size_t MostBlocks = 64;
+    uint8_t stream[16 * MostBlocks];
+    uint64_t high = LoadBE<uint64_t>(&iv_[0]), low = LoadBE<uint64_t>(&iv_[8]);
+    const uint64_t counted = Mode() == TCipherMode::cmGCM ? 0xFFFFFFFF : ~uint64_t(0);
+    while (!data.empty()) {
+        size_t count = std::min(data.size(), sizeof stream), blocks = (count + 15) / 16;
+        for (size_t i = 0; i < blocks; ++i) {
+            StoreBE<uint64_t>(stream + 16 * i, high);
+            StoreBE<uint64_t>(stream + 16 * i + 8, low);
+            low = (low & ~counted) | ((low + 1) & counted);
+            high += low == 0 && ~counted == 0;
+        }
+        EncodeBlocks(stream, blocks);
+        XorInto(data.data(), stream, count);
+        data = data.subspan(count);
+    }
+    StoreBE<uint64_t>(&iv_[0], high);
+    StoreBE<uint64_t>(&iv_[8], low);
+}
+
+// ---------------------------------------------------------------- AES-GCM
+
+void TCipher_Rijndael::PrepareAuthKey() {
+    uint8_t key[16] = {};
+    EncodeBlocks(key, 1);
+    ghash_.SetKey(key);
+    SecureZero(key, sizeof key);
+}
+
+void TCipher_Rijndael::SetIV(TByteView iv) {
+    TSymmetricAlgorithm::SetIV(iv);
+    if (Mode() != TCipherMode::cmGCM || iv.empty()) return;
+    usualIV_ = iv.size() == 12;
+    if (usualIV_) return;
+    uint8_t lengths[16] = {};
+    StoreBE<uint64_t>(lengths + 8, 8 * iv.size());
+    ghash_.Reset();
+    ghash_.Update(iv);
+    ghash_.Update(lengths);
+    ghash_.Get(firstCounter_.data());
+}
+
+void TCipher_Rijndael::StartAuth() {
+    if (usualIV_) StoreBE<uint32_t>(&iv_[12], 1);
+    else std::copy(firstCounter_.begin(), firstCounter_.end(), iv_.begin());
+    std::copy(iv_.begin(), iv_.end(), tag_.begin());
+    EncodeBlocks(tag_.data(), 1);
+    ghash_.Reset();
+    ghash_.Update(aad_);
+}
+
+void TCipher_Rijndael::FinishAuth(size_t length) {
+    uint8_t block[16];
+    StoreBE<uint64_t>(block, 8 * aad_.size());
+    StoreBE<uint64_t>(block + 8, 8 * length);
+    ghash_.Update(block);
+    ghash_.Get(block);
+    XorInto(tag_.data(), block, sizeof block);
 }
 
 }  // namespace lumaris

@@ -3,7 +3,9 @@
 #include <memory>
 
 #include "Support.h"
+#include "base/HxErrors.h"
 #include "crypto/Aes.h"
+#include "crypto/Chacha20Poly1305.h"
 #include "crypto/Des.h"
 #include "crypto/Rc4.h"
 
@@ -15,7 +17,7 @@ using TCipherFactory = std::unique_ptr<TSymmetricAlgorithm> (*)();
 template <class T>
 std::unique_ptr<TSymmetricAlgorithm> Make() { return std::make_unique<T>(); }
 
-const std::map<std::string, TCipherFactory> Ciphers = {
+const std::map<std::string, TCipherFactory> Kinds = {
     {"AES", Make<TCipher_Rijndael>},
     {"DES", Make<TCipher_1DES>},
     {"3DES", Make<TCipher_3DES>},
@@ -25,16 +27,30 @@ const std::map<std::string, TCipherMode> Modes = {
     {"ECB", TCipherMode::cmECB}, {"CBC", TCipherMode::cmCBC}, {"CTR", TCipherMode::cmCTR}};
 
 std::unique_ptr<TSymmetricAlgorithm> MakeCipher(const std::string& name, const std::string& mode, TByteView key, TByteView iv) {
-    auto cipher = Ciphers.at(name)();
+    auto cipher = Kinds.at(name)();
     cipher->SetMode(Modes.at(mode));
     cipher->SetKey(key);
     cipher->SetIV(iv);
     return cipher;
 }
 
+class Ciphers : public TOnBothKindsOfProcessor {};
+ON_BOTH_KINDS_OF_PROCESSOR(Ciphers);
+
+std::unique_ptr<TSymmetricAlgorithm> MakeAead(const std::string& name, TByteView key, TByteView nonce, TByteView aad) {
+    std::unique_ptr<TSymmetricAlgorithm> cipher;
+    if (name == "AESGCM") cipher = std::make_unique<TCipher_Rijndael>();
+    else cipher = std::make_unique<TCipher_Chacha20Poly1305>();
+    cipher->SetMode(TCipherMode::cmGCM);
+    cipher->SetKey(key);
+    cipher->SetIV(nonce);
+    cipher->SetAAD(aad);
+    return cipher;
+}
+
 }  // namespace
 
-TEST(Ciphers, PublishedExamples) {
+TEST_P(Ciphers, PublishedExamples) {
     for (auto& line : ReadVectors("ciphers.txt")) {
         TBytes key = FromHex(line[2]), iv = FromHex(line[3]), plain = FromHex(line[4]), data = plain;
         MakeCipher(line[0], line[1], key, iv)->Encrypt(data);
@@ -44,7 +60,7 @@ TEST(Ciphers, PublishedExamples) {
     }
 }
 
-TEST(Ciphers, AgreeWithAnotherImplementation) {
+TEST_P(Ciphers, AgreeWithAnotherImplementation) {
     struct {
         const char *Name, *PeerName;
         size_t Block, Keys[3];
@@ -73,8 +89,8 @@ TEST(Ciphers, AgreeWithAnotherImplementation) {
     for (size_t i = 0; i < answers.size(); ++i) ASSERT_EQ(results[i], answers[i]) << questions[i];
 }
 
-TEST(Ciphers, TailsOfChainedMessagesComeBack) {
-    for (auto& [name, factory] : Ciphers) {
+TEST_P(Ciphers, TailsOfChainedMessagesComeBack) {
+    for (auto& [name, factory] : Kinds) {
         TBytes plain = TCases().Bytes(100), data = plain;
         auto cipher = MakeCipher(name, "CBC", TBytes(name == "DES" ? 8 : 16, 5), {});
         cipher->Encrypt(std::span(data).first(64));
@@ -86,7 +102,7 @@ TEST(Ciphers, TailsOfChainedMessagesComeBack) {
     }
 }
 
-TEST(Ciphers, ATailUsesUpACounter) {
+TEST(CipherModes, ATailUsesUpACounter) {
     TBytes whole(20), pieces(20), shifted(20), key(16);
     MakeCipher("AES", "CTR", key, {})->Encrypt(whole);
     auto cipher = MakeCipher("AES", "CTR", key, {});
@@ -99,7 +115,7 @@ TEST(Ciphers, ATailUsesUpACounter) {
     EXPECT_NE(shifted, whole);
 }
 
-TEST(Ciphers, KeysAndInitialValues) {
+TEST(CipherModes, KeysAndInitialValues) {
     TBytes data(16);
     TCipher_Rijndael aes;
     auto message = [&](auto action) -> std::string {
@@ -140,4 +156,115 @@ TEST(Rc4, TheStreamGoesOnUntilReset) {
     }
     EXPECT_EQ(pieces, whole);
     EXPECT_THROW(cipher->SetKey(TBytes(4)), EError);
+}
+
+TEST_P(Ciphers, PublishedAuthenticatedExamples) {
+    for (auto& line : ReadVectors("aead.txt")) {
+        TBytes key = FromHex(line[1]), nonce = FromHex(line[2]), aad = FromHex(line[3]), plain = FromHex(line[4]), data = plain;
+        auto cipher = MakeAead(line[0], key, nonce, aad);
+        cipher->Encrypt(data);
+        EXPECT_EQ(Hex(data), line[5]) << line[2];
+        EXPECT_EQ(Hex(cipher->GetTag()), line[6]) << line[2];
+        cipher->SetIV(nonce);
+        cipher->SetTag(FromHex(line[6]));
+        cipher->Decrypt(data);
+        EXPECT_EQ(data, plain) << line[2];
+    }
+}
+
+TEST_P(Ciphers, AuthenticatedModesAgreeWithAnotherImplementation) {
+    TCases cases;
+    std::vector<std::string> questions, results;
+    for (std::string name : {"AESGCM", "ChaCha20Poly1305"}) {
+        for (size_t size = 0; size < 1400; size += 1 + cases.Number(30)) {
+            TBytes key = cases.Bytes(name == "AESGCM" ? 16 + 8 * cases.Number(3) : 32), nonce = cases.Bytes(12);
+            TBytes aad = cases.Bytes(cases.Number(50)), data = cases.Bytes(size);
+            questions.push_back("aead :" + name + " " + Hex(key) + " " + Hex(nonce) + " " + Hex(aad) + " " + Hex(data));
+            auto cipher = MakeAead(name, key, nonce, aad);
+            cipher->Encrypt(data);
+            auto tag = cipher->GetTag();
+            data.insert(data.end(), tag.begin(), tag.end());
+            results.push_back(Hex(data));
+        }
+    }
+    std::vector<std::string> answers = AskPeer(questions);
+    SKIP_WITHOUT_PEER(answers, questions);
+    for (size_t i = 0; i < answers.size(); ++i) ASSERT_EQ(results[i], answers[i]) << questions[i];
+}
+
+TEST(CipherModes, DamagedOrUntaggedMessagesAreRefused) {
+    for (std::string name : {"AESGCM", "ChaCha20Poly1305"}) {
+        TBytes key(32, 1), nonce(12, 2), aad(13, 3), message(50, 4);
+        auto cipher = MakeAead(name, key, nonce, aad);
+        cipher->Encrypt(message);
+        auto tag = cipher->GetTag();
+        auto opens = [&](const TBytes& text, TByteView expected, const TBytes& data) {
+            TBytes copy = text;
+            auto reader = MakeAead(name, key, nonce, data);
+            reader->SetTag(expected);
+            try {
+                reader->Decrypt(copy);
+                return true;
+            } catch (const EHxError& error) {
+                EXPECT_EQ(error.ErrorCode(), heInvalidEncData);
+                return false;
+            }
+        };
+        EXPECT_TRUE(opens(message, tag, aad));
+        EXPECT_FALSE(opens(message, {}, aad));
+        EXPECT_FALSE(opens(message, TByteView(tag).first(12), aad));
+        EXPECT_FALSE(opens(message, tag, TBytes(12, 3)));
+        message[49] ^= 1;
+        EXPECT_FALSE(opens(message, tag, aad));
+    }
+}
+
+// SSH makes each packet's nonce from the one before.
+TEST(CipherModes, ThePacketCounterStepsEightBytes) {
+    TBytes key(16, 1), nonce = FromHex("00000007ffffffffffffffff"), data(20), expected(20);
+    auto cipher = MakeAead("AESGCM", key, nonce, {});
+    cipher->Encrypt(data);
+    cipher->IncrementIV();
+    data.assign(20, 0);
+    cipher->Encrypt(data);
+    MakeAead("AESGCM", key, FromHex("000000070000000000000000"), {})->Encrypt(expected);
+    EXPECT_EQ(data, expected);
+}
+
+TEST(CipherModes, GcmWantsLargeBlocks) {
+    EXPECT_THROW(TCipher_3DES().SetMode(TCipherMode::cmGCM), EError);
+    EXPECT_THROW(TCipher_RC4().SetMode(TCipherMode::cmGCM), EError);
+}
+
+// The tag stands for the bytes alone, and the text begins at the block after the tag's key.
+TEST(Chacha20Poly1305, SealsPacketsForSsh) {
+    TBytes key = TCases().Bytes(32), nonce(12, 6), packet(70, 7), stream(64 + 70);
+    TCipher_Chacha20Poly1305 plain, sealed;
+    for (auto* cipher : {&plain, &sealed}) {
+        cipher->SetMode(TCipherMode::cmCTR);
+        cipher->SetKey(key);
+        cipher->SetIV(nonce);
+        cipher->SetPolyPadding(true);
+    }
+    plain.Encrypt(stream);
+    TPoly1305 poly;
+    poly.SetKey(stream.data());
+    poly.Update(packet, false);
+    TSymmetricAlgorithm::TTag expected;
+    poly.Finish(expected.data());
+    EXPECT_EQ(sealed.ComputeTag(packet), expected);
+    TBytes text(70);
+    sealed.Encrypt(text);
+    EXPECT_EQ(text, TBytes(stream.begin() + 64, stream.end()));
+}
+
+TEST(Poly1305, PublishedExamples) {
+    for (auto& line : ReadVectors("poly1305.txt")) {
+        TPoly1305 poly;
+        poly.SetKey(FromHex(line[0]).data());
+        poly.Update(FromHex(line[1]), false);
+        TBytes tag(16);
+        poly.Finish(tag.data());
+        EXPECT_EQ(Hex(tag), line[2]);
+    }
 }

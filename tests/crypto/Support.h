@@ -10,6 +10,7 @@
 
 #include "base/Bytes.h"
 #include "base/Text.h"
+#include "crypto/Cpu.h"
 
 namespace lumaris {
 
@@ -25,6 +26,20 @@ std::vector<std::vector<std::string>> ReadVectors(const std::string& name);
 std::vector<std::string> AskPeer(const std::vector<std::string>& questions);
 #define SKIP_WITHOUT_PEER(answers, questions) \
     if (answers.size() != questions.size()) GTEST_SKIP() << "needs /usr/bin/python3 with the package cryptography"
+
+// Runs tests with what this processor offers, and again with the portable code.
+class TOnBothKindsOfProcessor : public testing::TestWithParam<bool> {
+protected:
+    TOnBothKindsOfProcessor() {
+        if (!GetParam()) Cpu() = {};
+    }
+    ~TOnBothKindsOfProcessor() override { Cpu() = cpu_; }
+
+private:
+    TCpu cpu_ = Cpu();
+};
+#define ON_BOTH_KINDS_OF_PROCESSOR(suite) \
+    INSTANTIATE_TEST_SUITE_P(, suite, testing::Bool(), [](auto& info) { return info.param ? "Hardware" : "Portable"; })
 
 // The same cases at every run.
 class TCases {

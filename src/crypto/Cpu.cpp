@@ -1,0 +1,22 @@
+#include "crypto/Cpu.h"
+
+#include <cpuid.h>
+
+namespace lumaris {
+
+TCpu& Cpu() {
+    static TCpu cpu = [] {
+        // The compiler's own query knows no name for the SHA instructions.
+        unsigned a = 0, b = 0, c = 0, d = 0;
+        bool sha = __get_cpuid_count(7, 0, &a, &b, &c, &d) && (b & 1u << 29);
+        bool sse = __builtin_cpu_supports("sse4.1");
+        return TCpu{.Aes = sse && __builtin_cpu_supports("aes"),
+                    .CarrylessMultiply = sse && __builtin_cpu_supports("pclmul"),
+                    .Sha = sse && sha,
+                    .Avx2 = bool(__builtin_cpu_supports("avx2")),
+                    .Avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw")};
+    }();
+    return cpu;
+}
+
+}  // namespace lumaris
