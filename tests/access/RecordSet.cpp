@@ -126,3 +126,98 @@ TEST_F(RecordSet, BindsParameters) {
     Rows.Open();
     EXPECT_EQ(Rows.GetRecordCount(), 2);
 }
+
+namespace {
+
+// A pair of converters as drivers bring them.
+TConvertStatus IntegerToText(TConvertInfo& info) {
+    std::string text = std::to_string(Load<int64_t>(info.Source));
+    bool fits = int32_t(text.size()) <= info.DestLen;
+    if (!fits && !info.IgnoreConvertErrors) return csStringTruncated;
+    text.resize(std::min(text.size(), size_t(info.DestLen)));
+    memcpy(info.Dest, text.c_str(), text.size() + 1);
+    info.DestLen = int32_t(text.size());
+    return fits ? csSuccess : csStringTruncated;
+}
+TConvertStatus TextToInteger(TConvertInfo& info) {
+    int64_t value;
+    if (!TryToInt64({static_cast<const char*>(info.Source), size_t(info.SourceLen)}, value)) return csInvalidIntegerValue;
+    Store<int64_t>(info.Dest, value);
+    return csSuccess;
+}
+struct Mapping : RecordSet {
+    Mapping() {
+        SqliteConverters().RemoveOnDemandConverter(fdtInt64, fdtString);
+        SqliteConverters().AddOnDemandConverter({fdtInt64, fdtString, IntegerToText, TextToInteger});
+        auto& types = TDBTypeInfos::Instance();
+        types.AddTypeInfo(stInteger, "Integer", true, true);
+        types.AddTypeInfo(stText, "Text", true, false);
+        types.AddTypeInfo(stBlob, "Blob", false, false);
+        Fill(12);
+        Rows.SetSQL("SELECT * FROM t ORDER BY id");
+    }
+    TQVFieldDesc& Field(std::string_view name) { return static_cast<TQVFieldDesc&>(Rows.FieldByName(name)); }
+    void OpenAtRow(int row) {
+        Rows.Close();
+        Rows.Open();
+        while (row-- > 0) Rows.GetNextRecord();
+    }
+};
+
+}  // namespace
+
+TEST_F(Mapping, ShowsAColumnAsAnotherType) {
+    Rows.MapRules.AddRule({.FieldName = "ID", .DataType = fdtString});
+    OpenAtRow(12);
+    EXPECT_EQ(Field("id").GetDataType(), fdtString);
+    EXPECT_EQ(Field("id").GetLength(), 32);
+    EXPECT_EQ(Value("id"), "12");
+    EXPECT_EQ(Load<int64_t>(Field("id").Value(Rows.CurrentRecord())), 12);  // as fetched
+
+    std::string buffer(size_t(Rows.GetValueBufferSize(Field("id"))), '\0');
+    uint16_t length = 0;
+    ASSERT_TRUE(Rows.GetField(Field("id"), Rows.CurrentRecord(), buffer.data(), length));
+    EXPECT_STREQ(buffer.c_str(), "12");
+    EXPECT_EQ(length, 2);
+    Rows.PutField(Field("id"), Rows.CurrentRecord(), "77", 2);
+    EXPECT_EQ(Load<int64_t>(Field("id").Value(Rows.CurrentRecord())), 77);
+}
+
+TEST_F(Mapping, ErrorsRaiseUnlessTheRuleIgnoresThem) {
+    auto rule = Rows.MapRules.AddRule({.FieldName = "id", .DataType = fdtString, .FieldLength = 1});
+    OpenAtRow(9);
+    EXPECT_EQ(Value("id"), "9");
+    Rows.GetNextRecord();
+    try {
+        Value("id");
+        FAIL();
+    } catch (const EDataMappingError& e) {
+        EXPECT_STREQ(e.what(), "Field: id\r\nString value is too long: 10");
+    }
+    rule->IgnoreErrors = true;
+    EXPECT_EQ(Value("id"), "1");
+}
+
+TEST_F(Mapping, TheNearestRuleWins) {
+    Rows.SetConnection(&Connection);
+    Connection.MapRules.AddRule({.DBType = stInteger, .DataType = fdtString, .FieldLength = 5});
+    OpenAtRow(1);
+    EXPECT_EQ(Field("id").GetLength(), 5);
+    Rows.MapRules.AddRule({.DBType = stInteger, .DataType = fdtString, .FieldLength = 6});
+    OpenAtRow(1);
+    EXPECT_EQ(Field("id").GetLength(), 6);
+    Connection.MapRules.AddRule({.FieldName = "id", .DataType = fdtString, .FieldLength = 7});
+    OpenAtRow(1);
+    EXPECT_EQ(Field("id").GetLength(), 7);
+    Rows.MapRules.Enabled = false;
+    OpenAtRow(1);
+    EXPECT_EQ(Field("id").GetDataType(), fdtInt64);
+}
+
+TEST_F(Mapping, WhatMeetsItsRuleNeedsNoConverter) {
+    Rows.MapRules.AddRule({.DBType = stText, .DataType = fdtString});
+    Rows.MapRules.AddRule({.DBType = stBlob, .DataType = fdtVarBytes});  // a large value stays whole
+    Rows.MapRules.AddRule({.DBType = stInteger, .DataType = fdtInt64});
+    OpenAtRow(1);
+    for (const auto& field : Rows.FieldDescs()) EXPECT_FALSE(static_cast<TQVFieldDesc&>(*field).OnDemandConverter) << field->Name;
+}
