@@ -229,4 +229,23 @@ void TConnectionStringBuilder::Write(std::string& text) {
     if (extBuilder_) extBuilder_->Write(text);
 }
 
+std::string WithoutSecrets(std::string_view text) {
+    std::string result;
+    try {
+        while (!text.empty()) {
+            std::string_view pair = text;
+            char end;
+            std::string_view name = Trim(NextPiece(text, "=;", end));
+            if (end != '=') continue;
+            NextPiece(text, ";", end);
+            if (IsSecret(name)) continue;
+            pair = pair.substr(0, pair.size() - text.size() - (end ? 1 : 0));
+            if (!result.empty()) result += ';';
+            result += pair;
+        }
+    } catch (const EError&) {  // a character that no connection string holds
+    }
+    return result;
+}
+
 }  // namespace lumaris

@@ -90,4 +90,8 @@ private:
     std::unique_ptr<TConnectionStringBuilder> extBuilder_;
 };
 
+// The text without its passwords and tokens, to be shown. A piece that can't be read is
+// left out.
+std::string WithoutSecrets(std::string_view text);
+
 }  // namespace lumaris

@@ -1,0 +1,489 @@
+#include "python/Cursor.h"
+
+#include <structmember.h>
+
+#include "base/Text.h"
+#include "python/Binding.h"
+#include "python/Errors.h"
+#include "python/Kinds.h"
+#include "python/TypeCast.h"
+#include "python/Types.h"
+
+namespace lumaris {
+
+TPythonCursor::TPythonCursor(TPythonConnection& connection, std::string name)
+    : connection_(&connection), name_(std::move(name)), recordSet_(std::make_unique<TOCIRecordSet>()),
+      description_(PyRef::Borrow(Py_None)) {
+    recordSet_->SetConnection(&connection.Core());
+    recordSet_->SetProp(15, false);  // long texts stand in the heap, not in every record
+    recordSet_->SetProp(14, true);   // long character columns are texts
+    recordSet_->SetProp(12, true);   // a query reads all its rows at once
+    recordSet_->Command().SetProp(1019, false);
+    recordSet_->Command().SetProp(1026, true);
+    connection.AddCursor(this);
+}
+
+void TPythonCursor::CheckOpen() const {
+    if (state_ >= psClosing) Raise("InterfaceError", "the cursor already closed");
+}
+
+void TPythonCursor::CheckExecute() const {
+    CheckOpen();
+    if (!name_.empty() && state_ > psParamsSet)
+        Raise("ProgrammingError", "named cursor can not be executed more than once");
+}
+
+void TPythonCursor::CheckFetch() const {
+    CheckOpen();
+    if (state_ <= psParamsSet) Raise("ProgrammingError", "cannot fetch from a cursor which is not executed yet");
+    if (!rows_) Raise("ProgrammingError", "the cursor does not return rows");
+}
+
+void TPythonCursor::Execute(std::string_view text, PyObject* container, bool many) {
+    bool wasQuery = rows_ || ReturnsRows();
+    rows_.reset();
+    // A statement that ran before is neither parsed nor described again.
+    if (text != text_ || wasQuery || state_ == psNew) {
+        recordSet_->Close();
+        recordSet_->Unprepare();
+        text_.clear();
+        recordSet_->SetSQL(text);
+        recordSet_->Prepare();  // sends nothing
+        text_ = text;
+    }
+    state_ = psPrepared;
+    Run(container, many);
+}
+
+// A failed first statement must leave no transaction behind that nobody asked for.
+void TPythonCursor::Run(PyObject* container, bool many) {
+    rowCount_ = -1;
+    rowNumber_ = 0;
+    TOCICommand& command = recordSet_->Command();
+    int32_t runs = 1;
+    if (container) runs = BindParams(command, container, many, inputSizes_.Get());
+
+    bool began = connection_->BeginImplicitTransaction();
+    try {
+        if (ReturnsRows()) {
+            recordSet_->Open();
+        } else if (runs > 0) {
+            recordSet_->ExecuteCommand(runs, 0);
+            if (ReturnsRows()) recordSet_->Open();  // reads what the block has opened
+        }
+        if (recordSet_->Active()) {
+            rows_.emplace(*recordSet_);
+            description_ = rows_->Description();
+        } else {
+            rowCount_ = runs > 0 ? int32_t(command.GetRowsProcessed()) : 0;
+        }
+    } catch (...) {
+        rows_.reset();
+        rowCount_ = -1;
+        if (began) connection_->CancelImplicitTransaction();
+        throw;
+    }
+    state_ = psExecuted;
+}
+
+PyRef TPythonCursor::CallProc(std::string_view name, PyObject* container) {
+    rows_.reset();
+    recordSet_->Close();
+    recordSet_->Unprepare();
+    text_.clear();
+    TOCICommand& command = recordSet_->Command();
+    command.CreateProcCall(std::string(name));
+    state_ = psPrepared;
+    rowCount_ = -1;
+    rowNumber_ = 0;
+    if (container) BindParams(command, container, false, inputSizes_.Get(), true);
+    bool began = connection_->BeginImplicitTransaction();
+    try {
+        recordSet_->ExecuteCommand(1, 0);
+        rowCount_ = int32_t(command.GetRowsProcessed());
+        if (ReturnsRows()) {
+            recordSet_->Open();
+            rows_.emplace(*recordSet_);
+            description_ = rows_->Description();
+        }
+    } catch (...) {
+        rows_.reset();
+        if (began) connection_->CancelImplicitTransaction();
+        throw;
+    }
+    state_ = psExecuted;
+
+    size_t count = command.Params().Count();
+    if (count == 0) return PyRef::Borrow(Py_None);
+    PyRef values = Check(PyTuple_New(Py_ssize_t(count)));
+    for (size_t i = 0; i < count; ++i)
+        PyTuple_SET_ITEM(values.Get(), Py_ssize_t(i), NewPythonValue(command.Params()[i].GetValue()).Release());
+    return values;
+}
+
+int32_t TPythonCursor::RowCount() { return rows_ ? recordSet_->GetRecordCount() : rowCount_; }
+
+const uint8_t* TPythonCursor::NextRecord() {
+    recordSet_->GetNextRecord();
+    return recordSet_->GetEof() ? nullptr : recordSet_->CurrentRecord();
+}
+
+PyRef TPythonCursor::FetchRow() {
+    const uint8_t* record = NextRecord();
+    state_ = record ? psFetching : psFetched;
+    if (!record) return {};
+    PyRef row = rows_->Read(record, RowType);
+    ++rowNumber_;
+    return row;
+}
+
+PyRef TPythonCursor::FetchRows(int64_t limit) {
+    int64_t count = std::clamp<int64_t>(recordSet_->GetRecordCount() - rowNumber_, 0, limit);
+    PyRef list = Check(PyList_New(Py_ssize_t(count)));
+    for (int64_t i = 0; i < count; ++i) {
+        PyRef row = FetchRow();
+        if (!row) throw EError("the result ended early");
+        PyList_SET_ITEM(list.Get(), Py_ssize_t(i), row.Release());
+    }
+    if (rowNumber_ == recordSet_->GetRecordCount()) state_ = psFetched;
+    return list;
+}
+
+bool TPythonCursor::Scroll(int64_t position) {
+    if (position < 0 || (position > 0 && position >= recordSet_->GetRecordCount())) return false;
+    if (position == 0) recordSet_->SetToBegin();
+    else recordSet_->SetRecNo(int32_t(position));  // the row before: numbers count from 1
+    rowNumber_ = int32_t(position);
+    state_ = psFetching;
+    return true;
+}
+
+void TPythonCursor::AddTypeCast(std::string_view name, uint16_t dbType, uint16_t dataType, int32_t length) {
+    if (!recordSet_) return;
+    recordSet_->MapRules.IgnoreInvalidRules = true;
+    recordSet_->MapRules.AddRule({.FieldName = std::string(name), .DBType = dbType, .DataType = dataType,
+                                  .FieldLength = length, .IgnoreErrors = true});
+}
+
+void TPythonCursor::Close() {
+    if (state_ >= psClosing) return;
+    state_ = psClosing;
+    connection_->RemoveCursor(this);
+    connection_ = nullptr;
+    rows_.reset();
+    std::unique_ptr<TOCIRecordSet> recordSet = std::move(recordSet_);
+    state_ = psClosed;
+    recordSet->Close();
+    recordSet->Unprepare();
+}
+
+// The Python type
+
+namespace {
+
+struct TCursorObject {
+    PyObject_HEAD
+    PyObject* Description;
+    PyObject* Connection;
+    int ArraySize;
+    TPythonCursor* Native;  // nullptr until it is initialised
+};
+TCursorObject* AsCursor(PyObject* object) { return reinterpret_cast<TCursorObject*>(object); }
+
+TPythonCursor& CursorOf(PyObject* self) {
+    TPythonCursor* native = AsCursor(self)->Native;
+    if (!native) Raise("InterfaceError", "the cursor already closed");
+    return *native;
+}
+
+int InitCursor(PyObject* self, PyObject* args, PyObject* keywords) {
+    static const char* names[] = {"conn", "name", nullptr};
+    PyObject *connection, *name = Py_None;
+    if (!PyArg_ParseTupleAndKeywords(args, keywords, "O!|O", const_cast<char**>(names), &ConnectionType, &connection, &name))
+        return -1;
+    return Guard("OperationalError", -1, [&] {
+        TCursorObject* cursor = AsCursor(self);
+        if (cursor->Native) Raise("ProgrammingError", "the cursor is initialized already");
+        PyRef text = name == Py_None ? PyRef() : Check(PyObject_Str(name));
+        cursor->Native = new TPythonCursor(OpenConnection(connection), std::string(text ? Utf8(text.Get()) : ""));
+        cursor->Connection = Py_NewRef(connection);
+        Py_XSETREF(cursor->Description, NewNone());
+        cursor->ArraySize = 1;
+        return 0;
+    });
+}
+
+void FreeCursor(PyObject* self) {
+    TCursorObject* cursor = AsCursor(self);
+    if (TPythonCursor* native = std::exchange(cursor->Native, nullptr)) {
+        try {
+            native->Close();
+        } catch (const std::exception&) {  // nobody is left to tell
+        }
+        delete native;
+    }
+    Py_CLEAR(cursor->Description);
+    Py_CLEAR(cursor->Connection);
+    Py_TYPE(self)->tp_free(self);
+}
+
+std::string_view Statement(PyObject* args, const char* missing, const char* invalid) {
+    if (PyTuple_GET_SIZE(args) == 0) Raise("ProgrammingError", missing);
+    PyObject* first = PyTuple_GET_ITEM(args, 0);
+    std::string_view text = PyUnicode_Check(first) ? Trim(Utf8(first)) : std::string_view();
+    if (text.empty()) Raise("ProgrammingError", invalid);
+    return text;
+}
+
+// The second argument, or all behind the first when there are more.
+PyRef Container(PyObject* args) {
+    Py_ssize_t count = PyTuple_GET_SIZE(args);
+    if (count < 2) return {};
+    if (count == 2) return PyRef::Borrow(PyTuple_GET_ITEM(args, 1));
+    return Check(PyTuple_GetSlice(args, 1, count));
+}
+
+PyObject* Execute(PyObject* self, PyObject* args) {
+    return Guard("OperationalError", [&] {
+        TPythonCursor& cursor = CursorOf(self);
+        cursor.CheckExecute();
+        std::string_view text = Statement(args, "no query specified", "invalid query specified");
+        Py_XSETREF(AsCursor(self)->Description, NewNone());
+        cursor.Execute(text, Container(args).Get(), false);
+        Py_XSETREF(AsCursor(self)->Description, cursor.Description().Release());
+        return Py_NewRef(self);
+    });
+}
+
+PyObject* ExecuteMany(PyObject* self, PyObject* args) {
+    return Guard("OperationalError", [&] {
+        TPythonCursor& cursor = CursorOf(self);
+        cursor.CheckExecute();
+        PyObject *statement, *rows;
+        if (!PyArg_ParseTuple(args, "OO", &statement, &rows)) throw TPythonErrorSet();
+        std::string_view text = PyUnicode_Check(statement) ? Trim(Utf8(statement)) : std::string_view();
+        if (text.empty()) Raise("ProgrammingError", "cannot execute a cursor with an empty query");
+        Py_XSETREF(AsCursor(self)->Description, NewNone());
+        cursor.Execute(text, rows, true);
+        Py_XSETREF(AsCursor(self)->Description, cursor.Description().Release());
+        return Py_NewRef(self);
+    });
+}
+
+PyObject* CallProc(PyObject* self, PyObject* args) {
+    return Guard("OperationalError", [&] {
+        TPythonCursor& cursor = CursorOf(self);
+        cursor.CheckExecute();
+        std::string_view name = Statement(args, "no procedure specified", "invalid procedure specified");
+        Py_XSETREF(AsCursor(self)->Description, NewNone());
+        PyRef result = cursor.CallProc(name, Container(args).Get());
+        Py_XSETREF(AsCursor(self)->Description, cursor.Description().Release());
+        return result.Release();
+    });
+}
+
+PyObject* SetInputSizes(PyObject* self, PyObject* args) {
+    return Guard("OperationalError", [&] {
+        TPythonCursor& cursor = CursorOf(self);
+        cursor.CheckOpen();
+        Py_ssize_t count = PyTuple_GET_SIZE(args);
+        PyObject* first = count > 0 ? PyTuple_GET_ITEM(args, 0) : nullptr;
+        cursor.SetInputSizes(count == 0 ? PyRef() : PyRef::Borrow(PyTuple_Check(first) ? first : args));
+        return NewNone();
+    });
+}
+
+PyObject* SetOutputSize(PyObject* self, PyObject* args) {
+    int size, column = 0;
+    if (!PyArg_ParseTuple(args, "i|i", &size, &column)) return nullptr;
+    return Guard("OperationalError", [&] { return CursorOf(self).CheckOpen(), NewNone(); });
+}
+
+PyObject* Close(PyObject* self, PyObject*) {
+    return Guard("ProgrammingError", [&] {
+        TPythonCursor& cursor = CursorOf(self);
+        cursor.CheckOpen();
+        cursor.Close();
+        return NewNone();
+    });
+}
+
+// Runs the body on a cursor that has rows to fetch.
+template <class TBody>
+PyObject* OnRows(PyObject* self, TBody body) {
+    return Guard("OperationalError", [&]() -> PyObject* {
+        TPythonCursor& cursor = CursorOf(self);
+        cursor.CheckFetch();
+        return body(cursor).Release();
+    });
+}
+
+PyObject* FetchOne(PyObject* self, PyObject*) {
+    return OnRows(self, [](TPythonCursor& cursor) {
+        PyRef row = cursor.FetchRow();
+        return row ? row : PyRef::Borrow(Py_None);
+    });
+}
+
+PyObject* FetchMany(PyObject* self, PyObject* args) {
+    int size = 0;
+    if (!PyArg_ParseTuple(args, "|i", &size)) return nullptr;
+    return OnRows(self, [&](TPythonCursor& cursor) {
+        if (size == 0) size = AsCursor(self)->ArraySize = std::max(AsCursor(self)->ArraySize, 1);
+        return cursor.FetchRows(std::max(size, 1));
+    });
+}
+
+PyObject* FetchAll(PyObject* self, PyObject*) {
+    return OnRows(self, [](TPythonCursor& cursor) { return cursor.FetchRows(INT64_MAX); });
+}
+
+PyObject* Iterate(PyObject* self) {
+    return OnRows(self, [&](TPythonCursor&) { return PyRef::Borrow(self); });
+}
+
+PyObject* IterateNext(PyObject* self) {
+    return OnRows(self, [](TPythonCursor& cursor) { return cursor.FetchRow(); });
+}
+
+PyObject* Next(PyObject* self, PyObject*) {
+    PyObject* row = IterateNext(self);
+    if (!row && !PyErr_Occurred()) PyErr_SetObject(PyExc_StopIteration, self);
+    return row;
+}
+
+PyObject* Scroll(PyObject* self, PyObject* args, PyObject* keywords) {
+    static const char* names[] = {"value", "mode", nullptr};
+    int value;
+    const char* mode = "";
+    if (!PyArg_ParseTupleAndKeywords(args, keywords, "i|s", const_cast<char**>(names), &value, &mode)) return nullptr;
+    return OnRows(self, [&](TPythonCursor& cursor) {
+        bool absolute = SameText(mode, "absolute");
+        if (!absolute && *mode && !SameText(mode, "relative")) Raise("ProgrammingError", "invalid scroll mode");
+        if (!cursor.Scroll(absolute ? value : int64_t(cursor.RowNumber()) + value))
+            Raise(PyExc_IndexError, "invalid scroll value");
+        return PyRef::Borrow(self);
+    });
+}
+
+PyObject* AddTypeCast(PyObject* self, PyObject* args) {
+    return Guard("OperationalError", [&] {
+        TPythonCursor& cursor = CursorOf(self);
+        AddTypeCastRules(args, [&](auto... rule) { cursor.AddTypeCast(rule...); });
+        return NewNone();
+    });
+}
+
+PyObject* ClearTypeCast(PyObject* self, PyObject*) {
+    return Guard("OperationalError", [&] { return CursorOf(self).ClearTypeCast(), NewNone(); });
+}
+
+PyObject* GetConnection(PyObject* self, void*) {
+    PyObject* connection = AsCursor(self)->Connection;
+    return Py_NewRef(connection ? connection : Py_None);
+}
+
+PyObject* GetRowCount(PyObject* self, void*) {
+    TPythonCursor* native = AsCursor(self)->Native;
+    return PyLong_FromLong(native && native->State() < psClosing ? native->RowCount() : -1);
+}
+
+PyObject* GetRowNumber(PyObject* self, void*) {
+    TPythonCursor* native = AsCursor(self)->Native;
+    if (!native || native->State() == psNew || native->State() >= psClosing) return NewNone();
+    return PyLong_FromLong(native->RowNumber());
+}
+
+PyObject* GetLastRowId(PyObject*, void*) { return NewNone(); }
+
+const struct {
+    const char* Name;
+    PyTypeObject* Type;
+} rowTypes[] = {{"tuple", &PyTuple_Type}, {"list", &PyList_Type}, {"dict", &PyDict_Type}};  // by TPythonCursorRowType
+
+PyObject* GetRowType(PyObject* self, void*) {
+    TPythonCursor* native = AsCursor(self)->Native;
+    return Py_NewRef(reinterpret_cast<PyObject*>(rowTypes[native ? native->RowType : rtTuple].Type));
+}
+
+int SetRowType(PyObject* self, PyObject* value, void*) {
+    return Guard("OperationalError", -1, [&] {
+        if (!value) Raise(PyExc_TypeError, "cannot delete the attribute");
+        TPythonCursor& cursor = CursorOf(self);
+        cursor.CheckOpen();
+        std::string_view name;
+        if (PyType_Check(value)) name = reinterpret_cast<PyTypeObject*>(value)->tp_name;
+        else if (PyUnicode_Check(value)) name = Trim(Utf8(value));
+        for (int type = rtTuple; type <= rtDict; ++type)
+            if (SameText(name, rowTypes[type].Name)) return cursor.RowType = TPythonCursorRowType(type), 0;
+        Raise("ProgrammingError", "invalid row type");
+    });
+}
+
+PyObject* Repr(PyObject* self) {
+    static constexpr const char* states[] = {"NEW", "PREPARED", "PARAMETERS SET", "EXECUTED", "FETCHING", "FETCHED", "CLOSING", "CLOSED"};
+    TPythonCursor* native = AsCursor(self)->Native;
+    return PyUnicode_FromFormat("<cursor object at %p; cursor state: %s>", self, states[native ? native->State() : psNew]);
+}
+
+PyMethodDef methods[] = {
+    {"callproc", CallProc, METH_VARARGS,
+     "callproc(name[, parameters]): calls a stored procedure or function.\r\n\r\n"
+     "One value is given for every parameter, the result of a function (the first one) included. Returns a\r\n"
+     "tuple with the values of all parameters after the call."},
+    {"setinputsizes", SetInputSizes, METH_VARARGS,
+     "setinputsizes(size, ...): says the type of each parameter of the statements to come.\r\n\r\n"
+     "An int is the longest text expected, a Python type the kind of value, None leaves it to the values.\r\n"
+     "Without arguments, what was said is forgotten."},
+    {"execute", Execute, METH_VARARGS,
+     "execute(operation[, parameters]): runs a statement and returns the cursor.\r\n\r\n"
+     "Parameters are written `:name` or `?` in the statement. Their values come in a sequence, a dict by name,\r\n"
+     "or one after the other."},
+    {"executemany", ExecuteMany, METH_VARARGS,
+     "executemany(operation, rows): runs a statement once for each row of parameters, in one call."},
+    {"close", Close, METH_NOARGS, "Closes the cursor."},
+    {"fetchone", FetchOne, METH_NOARGS, "Returns the next row, or None when there is none."},
+    {"fetchmany", FetchMany, METH_VARARGS, "fetchmany([size]): returns a list of the next rows, `arraysize` of them without a size."},
+    {"fetchall", FetchAll, METH_NOARGS, "Returns a list of all remaining rows."},
+    {"next", Next, METH_NOARGS, "Returns the next row, or raises StopIteration."},
+    {"scroll", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Scroll)), METH_VARARGS | METH_KEYWORDS,
+     "scroll(value[, mode]): moves in the result, by `value` rows or, with the mode 'absolute', to row `value`."},
+    {"setoutputsize", SetOutputSize, METH_VARARGS, "setoutputsize(size[, column]): does nothing; values are never cut."},
+    {"addtypecast", AddTypeCast, METH_VARARGS,
+     "addtypecast(target[, type]): has columns converted to a Python type, for this cursor only.\r\n\r\n"
+     "See `addtypecast` of the connection."},
+    {"cleartypecast", ClearTypeCast, METH_NOARGS, "Drops the conversions that were added to this cursor."},
+    {}};
+
+PyMemberDef members[] = {
+    {"arraysize", T_INT, offsetof(TCursorObject, ArraySize), 0, "How many rows fetchmany returns without a size."},
+    {"description", T_OBJECT, offsetof(TCursorObject, Description), READONLY,
+     "The columns of the last query, seven values each; None when there are none."},
+    {}};
+
+PyGetSetDef attributes[] = {
+    {"connection", GetConnection, nullptr, "The connection that the cursor belongs to.", nullptr},
+    {"rownumber", GetRowNumber, nullptr, "The index of the next row, from 0; None before the first execution.", nullptr},
+    {"rowcount", GetRowCount, nullptr, "The rows that the last query returned or the last statement touched; -1 when unknown.", nullptr},
+    {"lastrowid", GetLastRowId, nullptr, "Always None.", nullptr},
+    {"rowtype", GetRowType, SetRowType, "What a row is: `tuple` (default), `list` or `dict`.", nullptr},
+    {}};
+
+}  // namespace
+
+PyTypeObject CursorType = [] {
+    PyTypeObject type = NewType("cursor", sizeof(TCursorObject),
+        "Runs statements and fetches their rows. Made by the method `cursor` of a connection.");
+    type.tp_new = PyType_GenericNew;
+    type.tp_init = InitCursor;
+    type.tp_dealloc = FreeCursor;
+    type.tp_repr = Repr;
+    type.tp_iter = Iterate;
+    type.tp_iternext = IterateNext;
+    type.tp_methods = methods;
+    type.tp_members = members;
+    type.tp_getset = attributes;
+    return type;
+}();
+
+}  // namespace lumaris

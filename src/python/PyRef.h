@@ -1,0 +1,48 @@
+// The interpreter's C interface, and a reference that can't be forgotten.
+#pragma once
+
+#define PY_SSIZE_T_CLEAN
+#include <Python.h>
+
+#include <string_view>
+#include <utility>
+
+namespace lumaris {
+
+// Owns one reference to a Python object, or none.
+class PyRef {
+public:
+    PyRef() = default;
+    // Takes over a new reference, as most calls of the interpreter return one.
+    static PyRef Steal(PyObject* object) { PyRef ref; ref.object_ = object; return ref; }
+    // Adds a reference to an object that somebody else owns.
+    static PyRef Borrow(PyObject* object) { return Steal(Py_XNewRef(object)); }
+
+    PyRef(const PyRef& other) : object_(Py_XNewRef(other.object_)) {}
+    PyRef(PyRef&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+    PyRef& operator=(PyRef other) noexcept { std::swap(object_, other.object_); return *this; }
+    ~PyRef() { Py_XDECREF(object_); }
+
+    PyObject* Get() const { return object_; }
+    PyObject* Release() { return std::exchange(object_, nullptr); }
+    explicit operator bool() const { return object_ != nullptr; }
+
+private:
+    PyObject* object_ = nullptr;
+};
+
+inline PyObject* NewNone() { return Py_NewRef(Py_None); }
+
+// A zeroed static type that Python programs may derive from. It is filled in and then
+// given to PyType_Ready.
+inline PyTypeObject NewType(const char* name, size_t size, const char* doc = nullptr) {
+    PyTypeObject type{};
+    type.ob_base = PyVarObject{PyObject_HEAD_INIT(nullptr) 0};
+    type.tp_name = name;
+    type.tp_basicsize = Py_ssize_t(size);
+    type.tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
+    type.tp_doc = doc;
+    return type;
+}
+
+}  // namespace lumaris

@@ -1,0 +1,15 @@
+// Puts the rooms together: who serves the direct protocol, and what lives as long as the
+// module.
+#pragma once
+
+#include "access/ConnectionPool.h"
+
+namespace lumaris {
+
+void OpenSystem();   // may be called again
+void CloseSystem();  // ends the pools and disconnects what is still connected
+
+// The pools of the process.
+TQVConnectionPoolManager& PoolManager();
+
+}  // namespace lumaris

@@ -1,0 +1,52 @@
+"""A stand-in database for each test module, and connections to it."""
+
+import pathlib
+import sys
+import unittest
+
+sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "server"))
+
+import launch  # noqa: E402
+import oracle  # noqa: E402
+
+
+def parameters(server, **others):
+    return {"Direct": True, "Host": server.host, "Port": server.port, "ServiceName": server.service,
+            "UserName": server.user, "Password": server.password, **others}
+
+
+class DatabaseTest(unittest.TestCase):
+    """Has `self.connection` and `self.cursor`; `options` go to the stand-in database."""
+
+    options = ()
+
+    @classmethod
+    def setUpClass(cls):
+        cls.server = launch.StandIn(*cls.options)
+        cls.addClassCleanup(cls.server.stop)
+
+    def connect(self, **others):
+        return oracle.connect(**parameters(self.server, **others))
+
+    def setUp(self):
+        self.connection = self.connect()
+        self.cursor = self.connection.cursor()
+
+    def tearDown(self):
+        if "connected=True" in repr(self.connection):
+            self.connection.close()
+
+    def query(self, text, *values):
+        return self.cursor.execute(text, *values).fetchall()
+
+    def table(self, columns, name="t"):
+        """Makes an empty table and drops it when the test ends."""
+        self.cursor.execute(f"create table {name} ({columns})")
+
+        def drop():
+            with_own = self.connect()
+            with_own.cursor().execute(f"drop table {name}")
+            with_own.close()
+
+        self.addCleanup(drop)
+        return name
