@@ -37,7 +37,7 @@ std::vector<TNetServerAddress> ParseHostAddress(std::string_view text) {
     for (size_t i = 0; i < hosts.size(); i++) {
         TNetServerAddress& address = result.emplace_back(common);
         if (!hosts[i].empty()) address.Host = hosts[i];
-        std::string_view own = i < ports.size() ? ports[i] : ports.size() == 1 ? ports[0] : "";
+        std::string own = i < ports.size() ? ports[i] : ports.size() == 1 ? ports[0] : "";
         if (!own.empty()) address.Port = own;
     }
     return result;
