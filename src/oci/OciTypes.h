@@ -73,6 +73,10 @@ enum TAttribute : uint32_t {
     AttrParamCount = 18, AttrRowId = 19, AttrStmtType = 24, AttrParseErrorOffset = 129,
     AttrStmtState = 182, AttrLobPrefetchSize = 439, AttrLobPrefetchLength = 440,
     AttrImplicitResultCount = 463,
+    // Descriptions of objects: of the handle that OCIDescribeAny fills, and of lists.
+    AttrDescribePublic = 250, AttrParam = 124, AttrParamType = 123, AttrNumParams = 121, AttrListType = 128,
+    AttrListArguments = 108, AttrListSubprograms = 109, AttrListTypeMethods = 231, AttrLinkName = 111,
+    AttrHasDefault = 212, AttrIoMode = 213,
     // Service context, server and session.
     AttrServer = 6, AttrSession = 7, AttrUserName = 22, AttrPassword = 23, AttrClientId = 278,
     AttrUnauthorizedBanner = 307, AttrAuditBanner = 308,
@@ -81,6 +85,12 @@ enum TAttribute : uint32_t {
     // AttrCharsetId and AttrCharsetName choose the client's character set.
     AttrCharsetName = 20, AttrConnectTimeout = 10001, AttrIPVersion = 10002, AttrIOHandler = 10004,
     AttrSSLOptions = 10005, AttrSSHOptions = 10006, AttrHttpOptions = 10007, AttrProxyOptions = 10008,
+};
+
+// What OCIDescribeAny has found, as AttrParamType tells.
+enum TParamKind : uint8_t {
+    KindTable = 1, KindView = 2, KindProcedure = 3, KindFunction = 4, KindPackage = 5, KindType = 6, KindSynonym = 7,
+    KindArgument = 10,
 };
 
 // What callbacks of dynamic binds and defines say of a piece, and answer.

@@ -20,6 +20,20 @@ TNumberLimits::TPair ParsePrecisionScale(std::string_view text) {
     return pair;
 }
 
+TParsedSQLType StatementType(std::string_view text) {
+    TOraParser parser(text);
+    parser.OmitComment = true;
+    int code;
+    do code = parser.GetNextCode(); while (code == scOpenBracket);
+    switch (code) {
+        case kwDelete: return qtDelete;
+        case kwInsert: return qtInsert;
+        case kwUpdate: return qtUpdate;
+        case kwSelect: case kwWith: return qtSelect;
+        default: return qtUnknown;
+    }
+}
+
 }  // namespace
 
 bool TNumberLimits::SetProp(int code, const TVariant& value) {
@@ -150,6 +164,7 @@ uint32_t TOCICommand::StmtAttr(oci::TAttribute attribute) {
 std::string TOCICommand::ParseSQL(std::string_view text, TParamDescs* params, std::string_view renamePrefix) {
     if (!renamePrefix.empty()) return TQVCommand::ParseSQL(text, params, renamePrefix);
     paramsInfo_.clear();
+    ParsedSQLType = StatementType(text);
     if (!ScanParams || !params) return std::string(text);
     params->Clear();
     if (text.find_first_of(":?") == text.npos) return std::string(text);
@@ -192,20 +207,7 @@ std::string TOCICommand::ParseSQL(std::string_view text, TParamDescs* params, st
     return result.append(text.substr(done));
 }
 
-void TOCICommand::ParseSQLType() {
-    ParsedSQLType = qtUnknown;
-    TOraParser parser(GetSQL());
-    parser.OmitComment = true;
-    int code;
-    do code = parser.GetNextCode(); while (code == scOpenBracket);
-    switch (code) {
-        case kwDelete: ParsedSQLType = qtDelete; break;
-        case kwInsert: ParsedSQLType = qtInsert; break;
-        case kwUpdate: ParsedSQLType = qtUpdate; break;
-        case kwSelect: case kwWith: ParsedSQLType = qtSelect; break;
-        default: break;
-    }
-}
+void TOCICommand::ParseSQLType() { ParsedSQLType = StatementType(GetSQL()); }
 
 std::unique_ptr<TSQLParser> TOCICommand::CreateParser(std::string_view text) const {
     return std::make_unique<TOraParser>(text);

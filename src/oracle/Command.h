@@ -113,6 +113,9 @@ protected:
     void ParseSQLType() override;
 
 private:
+    struct TArgumentSize { int32_t Data, Precision, Scale; };
+    void SetArgumentType(TOraParamDesc& param, uint32_t type, const TArgumentSize& size);
+
     TOraParamDesc& Param(size_t index) { return static_cast<TOraParamDesc&>(Params()[index]); }
     void Fail(int32_t status);
     void CheckSession() const;

@@ -56,7 +56,6 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     if (isArray && param.GetArraySize() < count) {
         throw EError(Format("%s parameter must be array with length %d", param.GetName(), BatchIters));
     }
-    if (param.GetDataType() == fdtUnknown) param.SetDataType(fdtString);  // NULL of any type
     param.PrepareObjects(svcCtx_);
     if (param.bindHandle_) return;
 
@@ -65,6 +64,7 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     const auto& form = param.form_;
     void* value = param.values_.data();
     int32_t size = form.ItemSize;
+    uint16_t type = form.ExternalType;
     uint32_t mode = oci::ModeDefault;
     uint32_t maxArray = 0;
     uint32_t* currentArray = nullptr;
@@ -76,6 +76,12 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
         size = MaxLongSize;
         mode = oci::ModeDynamic;
     }
+    // Blocks hand Booleans on as integers.
+    constexpr uint16_t firstWithBooleans = 23000;
+    if (param.GetDataType() == fdtBoolean && sqlType_ != SqlBlock &&
+        oraConnection_->GetServerVersionNumber() >= firstWithBooleans) {
+        type = oci::TypeBoolean;
+    }
     if (param.IsTable) {
         maxArray = param.tableLength_ = uint32_t(param.GetArraySize());
         currentArray = &param.tableLength_;
@@ -84,7 +90,7 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     void* bind = nullptr;
     TOCIText name(param.GetName(), svcCtx_->Environment->Unicode);
     Check(api.OCIBindByName(cursor_->GetOCIStmt(), &bind, error, name.Data(), int32_t(name.Size()), value, size,
-                            form.ExternalType, param.indicators_.data(),
+                            type, param.indicators_.data(),
                             form.HasLength ? param.lengths_.data() : nullptr, nullptr, maxArray, currentArray, mode));
     if (mode == oci::ModeDynamic) {
         Check(api.OCIBindDynamic(bind, error, &param, reinterpret_cast<void*>(&TOraParamDesc::GiveValue), &param,

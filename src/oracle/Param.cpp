@@ -17,6 +17,7 @@ namespace {
 
 constexpr size_t MaxLength = 65534;  // bytes; lengths are 16-bit
 constexpr size_t MaxWideLength = 32767;
+constexpr int32_t MaxOutputLength = 32767;  // of a text in PL/SQL
 
 // The server keeps one parsed form of a statement for each of these sizes of a single
 // value, so values of any length up to the next one bind alike.
@@ -50,13 +51,14 @@ std::string IntervalToText(TByteView bytes) {
 
 TOraParamDesc::TOraParamDesc(TOCICommand* command) : TParamDesc(command) {}
 
+TOCICommand* TOraParamDesc::Command() const { return static_cast<TOCICommand*>(GetCommand()); }
+
 // --- Memory ---
 
 TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
     size = std::max(size, 1);
     switch (dataType_) {
-        case fdtUnknown: return {};
-        case fdtString: return {oci::TypeChar, size, true};
+        case fdtUnknown: case fdtString:  // NULL needs no type return {oci::TypeChar, size, true};
         case fdtFixedChar: return {oci::TypeFixedChar, size, true};
         case fdtWideString: return {oci::TypeChar, 2 * size, true};
         case fdtFixedWideChar: return {oci::TypeFixedChar, 2 * size, true};
@@ -79,7 +81,7 @@ TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
         case fdtSQLTimeStampOffset: case fdtTimeStampTZ: return {oci::TypeTimeStampTZBytes, 13, true};
         case fdtIntervalYM: return {oci::TypeIntervalYMBytes, 5};
         case fdtIntervalDS: return {oci::TypeIntervalDSBytes, 11};
-        case fdtBoolean: return {oci::TypeBoolean, 4};
+        case fdtBoolean: return {oci::TypeInteger, 4};
         case fdtBlob: return {oci::TypeLongRaw, 0};
         case fdtMemo: case fdtWideMemo: return {oci::TypeLong, 0};
         case fdtOraBlob: return {oci::TypeBlob, sizeof(void*)};
@@ -92,7 +94,10 @@ TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
 void TOraParamDesc::Alloc() {
     if (!indicators_.empty()) return;
     size_t count = size_t(std::max(arraySize_, 1));
-    capacity_ = std::clamp(arraySize_ > 1 || IsTable ? size_ : RoundSize(size_), 1, int32_t(MaxLength));
+    // What a block assigns may be longer than what it was given.
+    bool isOutput = paramType_ != pdInput && Command() && Command()->SQLType() == SqlBlock;
+    int32_t size = arraySize_ > 1 || IsTable ? size_ : isOutput ? MaxOutputLength : RoundSize(size_);
+    capacity_ = std::clamp(size, 1, int32_t(IsWideText() ? MaxWideLength : MaxLength));
     form_ = FormOf(capacity_);
     values_.assign(count * form_.ItemSize, 0);
     if (form_.HasLength) lengths_.assign(count, 0);
@@ -109,7 +114,7 @@ void TOraParamDesc::FreeBuffer() {
 }
 
 // Makes room for a value of `length`; the values that are there stay.
-void TOraParamDesc::EnsureSize(int32_t, size_t length, size_t limit) {
+void TOraParamDesc::EnsureSize(size_t length, size_t limit) {
     if (length > limit) throw EError(Format("Parameter '%s': value  is too long", GetName()));
     Alloc();
     if (int32_t(length) <= capacity_) return;
@@ -195,7 +200,7 @@ void TOraParamDesc::SetItemObject(int32_t index, TRef<TSharedObject> object) {
 void TOraParamDesc::CreateValueObjects() {
     Alloc();
     if (subDataType_ == fdtNClob) national_ = true;
-    const TSvcCtxRef& svcCtx = static_cast<TOCICommand*>(GetCommand())->CurrentSvcCtx();
+    const TSvcCtxRef& svcCtx = Command()->CurrentSvcCtx();
     for (auto& object : objects_) {
         if (object) continue;
         if (dataType_ == fdtCursor) object = MakeRef<TOraCursor>();
@@ -272,13 +277,13 @@ void TOraParamDesc::SetItemWithLength(int32_t index, const void* value, size_t s
 
 void TOraParamDesc::SetItemText(int32_t index, std::string_view text) {
     CheckIndex(index);
-    EnsureSize(size_, text.size(), MaxLength);
+    EnsureSize(text.size(), MaxLength);
     SetItemWithLength(index, text.data(), text.size(), text.size());
 }
 
 void TOraParamDesc::SetItemWideText(int32_t index, std::u16string_view text) {
     CheckIndex(index);
-    EnsureSize(size_, text.size(), MaxWideLength);
+    EnsureSize(text.size(), MaxWideLength);
     SetItemWithLength(index, text.data(), 2 * text.size(), text.size());
 }
 

@@ -63,14 +63,15 @@ private:
 
     // What a bind needs to know about the slots.
     struct TForm {
-        uint16_t ExternalType = 0;  // 0: the data type has no slots
+        uint16_t ExternalType = 0;
         int32_t ItemSize = 0;
         bool HasLength = false;
     };
     TForm FormOf(int32_t size) const;
+    TOCICommand* Command() const;
     void Alloc();
     void FreeBuffer();
-    void EnsureSize(int32_t size, size_t length, size_t limit);
+    void EnsureSize(size_t length, size_t limit);
     void ForgetBind() { bindHandle_ = nullptr; }
     uint8_t* Slot(int32_t index) { return values_.data() + size_t(index) * form_.ItemSize; }
     void SetItem(int32_t index, const void* value, size_t size);

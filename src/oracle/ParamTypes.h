@@ -1,0 +1,39 @@
+// Finds the columns that the parameters of an INSERT or UPDATE are stored in.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "oracle/Command.h"
+
+namespace lumaris {
+
+// A long text can be bound in more than one way, and the column decides which one works:
+// a LONG takes no LOB, an NCLOB takes national text. The target table is described once for
+// a statement.
+class TOraParamDataTypeDetector {
+public:
+    // Replaces the types by those of the column that the parameter (its name as it stands
+    // in the text) is assigned to. Leaves them alone when that can't be told, or when the
+    // column holds no text and no large value.
+    void Detect(TOCICommand& command, const std::string& paramName, uint16_t& dataType, uint16_t& subDataType);
+    void ClearCache() { isRead_ = false; }  // for a new statement
+
+private:
+    struct TItem {
+        std::string Column;     // none in an INSERT without a column list
+        std::string ParamName;  // none: another value
+        uint16_t DataType = 0;
+        uint16_t SubDataType = 0;
+    };
+    void ReadStatement(TOCICommand& command);
+    void DescribeColumns(TOCICommand& command, const std::string& table);
+
+    std::vector<TItem> items_;  // in the order of the table's or the list's columns
+    bool isRead_ = false;
+};
+
+// "SELECT Count(*)" over the rows of a query.
+std::string GenerateRecCountSQL(std::string_view query);
+
+}  // namespace lumaris

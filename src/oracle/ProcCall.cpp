@@ -1,0 +1,259 @@
+// Calls of stored procedures: their description and the block that makes the call.
+
+#include <cmath>
+
+#include "base/Text.h"
+#include "oracle/Connection.h"
+#include "oracle/OraSQLInfo.h"
+
+namespace lumaris {
+
+namespace {
+
+constexpr int ObjectNotFound = 4043;
+
+[[noreturn]] void RaiseNotFound(const std::string& name) {
+    throw EOraError(ObjectNotFound, Format("Object %s does not exist", name));
+}
+
+// name[0].name[1].name[2]@link, the way the server is asked for them.
+struct TProcName {
+    std::vector<std::string> Parts;
+    std::string Link;  // with its "@"
+
+    explicit TProcName(std::string_view name) {
+        bool quoted = false;
+        Parts.emplace_back();
+        for (size_t i = 0; i < name.size(); ++i) {
+            if (name[i] == '"') quoted = !quoted;
+            if (name[i] == '@' && !quoted) {
+                Link = AsciiUpper(name.substr(i));
+                break;
+            }
+            if (name[i] == '.' && !quoted) Parts.emplace_back();
+            else Parts.back() += name[i];
+        }
+    }
+    // The first `count` parts and the link.
+    std::string First(size_t count) const {
+        std::string result = Parts[0];
+        for (size_t i = 1; i < count; ++i) result += "." + Parts[i];
+        return result + Link;
+    }
+};
+
+// One description on the server, walked by its attributes.
+class TDescriber {
+public:
+    TDescriber(TOCICommand& command, const TOCISvcCtx& svcCtx)
+        : svcCtx_(svcCtx), command_(command), handle_(svcCtx.Environment->AllocHandle(oci::HandleDescribe)) {
+        svcCtx.SetAttr(handle_.Get(), oci::HandleDescribe, oci::AttrDescribePublic, int32_t(1));
+    }
+
+    int32_t Ask(const std::string& name) {
+        constexpr uint8_t byName = 1;
+        TOCIText text(name, svcCtx_.Environment->Unicode);
+        return svcCtx_.API.OCIDescribeAny(svcCtx_.Handle(), svcCtx_.ErrorHandle(), text.Data(), text.Size(), byName, 0, 0,
+                                          handle_.Get());
+    }
+    void* Result() const { return svcCtx_.GetHandleAttr(handle_.Get(), oci::HandleDescribe, oci::AttrParam); }
+
+    uint32_t Get(void* param, oci::TAttribute attribute) const { return svcCtx_.GetAttr(param, oci::DescriptorParam, attribute); }
+    std::string GetText(void* param, oci::TAttribute attribute) const {
+        return svcCtx_.GetTextAttr(param, oci::DescriptorParam, attribute);
+    }
+    void* GetList(void* param, oci::TAttribute attribute) const {
+        return svcCtx_.GetHandleAttr(param, oci::DescriptorParam, attribute);
+    }
+    // An item of a list; it lives as long as the description.
+    void* Item(void* list, uint32_t index) const {
+        void* param = nullptr;
+        command_.Check(svcCtx_.API.OCIParamGet(list, oci::DescriptorParam, svcCtx_.ErrorHandle(), &param, index));
+        return param;
+    }
+
+private:
+    const TOCISvcCtx& svcCtx_;
+    TOCICommand& command_;
+    TOCIHandle handle_;
+};
+
+// Follows the name to a procedure or function, through synonyms and packages.
+void* FindProcedure(TDescriber& describer, TOCICommand& command, std::string name, int overload) {
+    constexpr int maxSynonyms = 32;
+    const TSQLInfo& info = TOCISQLInfo::Instance();
+    for (int step = 0; step < maxSynonyms; ++step) {
+        TProcName parts(name);
+        size_t count = std::min<size_t>(parts.Parts.size(), 2);
+        int32_t status = describer.Ask(parts.First(count));
+        if (status != oci::Success && parts.Parts.size() == 2) {
+            // The first part may be a package of one's own. If not, the first error counts.
+            try {
+                command.Check(status);
+            } catch (const EOraError&) {
+                if (describer.Ask(parts.First(count = 1)) != oci::Success) throw;
+                status = oci::Success;
+            }
+        }
+        command.Check(status);
+
+        void* object = describer.Result();
+        uint32_t kind = describer.Get(object, oci::AttrParamType);
+        if (kind == oci::KindProcedure || kind == oci::KindFunction) return overload > 1 ? nullptr : object;
+        if (kind == oci::KindSynonym) {
+            std::string target = info.QuoteIfNeed(describer.GetText(object, oci::AttrSchemaName)) + "." +
+                                 info.QuoteIfNeed(describer.GetText(object, oci::AttrName));
+            for (size_t i = count; i < parts.Parts.size(); ++i) target += "." + parts.Parts[i];
+            name = target + parts.Link;
+            continue;
+        }
+        if ((kind != oci::KindPackage && kind != oci::KindType) || parts.Parts.size() < 2) RaiseNotFound(name);
+
+        bool isPackage = kind == oci::KindPackage;
+        void* list = describer.GetList(object, isPackage ? oci::AttrListSubprograms : oci::AttrListTypeMethods);
+        uint32_t first = isPackage ? 0 : 1, members = describer.Get(list, oci::AttrNumParams);
+        std::string wanted = info.NormalizeName(parts.Parts.back(), false, true);
+        int found = 0;
+        for (uint32_t i = first; i < first + members; ++i) {
+            void* member = describer.Item(list, i);
+            if (describer.GetText(member, oci::AttrName) == wanted && ++found >= overload) return member;
+        }
+        RaiseNotFound(name);
+    }
+    RaiseNotFound(name);
+}
+
+}  // namespace
+
+void TOCICommand::DescribeProc(const std::string& name, int overload) {
+    CheckSession();
+    const TSvcCtxRef& svcCtx = CurrentSvcCtx();
+    auto lock = svcCtx->Lock();
+    TDescriber describer(*this, *svcCtx);
+    void* proc = FindProcedure(describer, *this, name, std::max(overload, 1));
+    Params().Clear();
+    if (!proc) return;
+    void* list = describer.GetList(proc, oci::AttrListArguments);
+    uint32_t count = describer.Get(list, oci::AttrNumParams);
+    constexpr uint32_t functionArguments = 3;
+    uint32_t first = describer.Get(list, oci::AttrListType) == functionArguments ? 0 : 1;
+
+    for (uint32_t i = first; i < first + count; ++i) {
+        void* argument = describer.Item(list, i);
+        uint32_t type = describer.Get(argument, oci::AttrDataType);
+        if (type == 0) continue;
+        auto& param = static_cast<TOraParamDesc&>(*AddParam());
+        if (i == 0) {
+            param.SetName("RESULT");
+            param.SetParamType(pdResult);
+        } else {
+            std::string base = describer.GetText(argument, oci::AttrName), unique;
+            std::replace(base.begin(), base.end(), ' ', '_');
+            unique = base;
+            for (int n = 1; Params().FindParam(unique); ++n) unique = Format("%s_%d", base, n);
+            param.SetName(unique);
+            constexpr TParamDirection directions[] = {pdInput, pdOutput, pdInputOutput};
+            uint32_t mode = describer.Get(argument, oci::AttrIoMode);
+            if (mode < std::size(directions)) param.SetParamType(directions[mode]);
+            param.HasDefault = describer.Get(argument, oci::AttrHasDefault);
+        }
+        constexpr uint32_t indexByTable = 251;
+        if (type == indexByTable) {
+            param.IsTable = true;
+            argument = describer.Item(describer.GetList(argument, oci::AttrListArguments), 1);
+            type = describer.Get(argument, oci::AttrDataType);
+        }
+        bool hasSize = describer.Get(argument, oci::AttrParamType) == oci::KindArgument;
+        SetArgumentType(param, type, {hasSize ? int32_t(describer.Get(argument, oci::AttrDataSize)) : 0,
+                                      hasSize ? int32_t(int16_t(describer.Get(argument, oci::AttrPrecision))) : 0,
+                                      hasSize ? int32_t(int8_t(describer.Get(argument, oci::AttrScale))) : 0});
+        if (type == 1 || type == 96) param.SetNational(describer.Get(argument, oci::AttrCharsetForm) == 2);
+    }
+}
+
+void TOCICommand::SetArgumentType(TOraParamDesc& param, uint32_t type, const TArgumentSize& size) {
+    const bool wide = oraConnection_->UseUnicode;
+    auto set = [&](uint16_t dataType, uint16_t subType = 0) {
+        param.SetDataType(dataType);
+        param.SetSubDataType(subType);
+    };
+    switch (type) {
+        case 1: set(wide ? fdtWideString : fdtString); break;
+        case 2: {
+            int32_t precision = size.Precision, scale = size.Scale;
+            uint16_t subType = fdtNumber;
+            if (scale == -127 && precision) {
+                precision = int32_t(std::ceil(precision * 0.30103));
+                subType = fdtFloat;
+            } else if (!precision) {
+                precision = 39;
+                if (scale < 1) scale = 39;
+                subType = fdtNumberFloat;
+            }
+            set(GetDefaultFieldType(dbtNumber, precision, scale, true), subType);
+            break;
+        }
+        case 3: set(fdtInt32, fdtInt32); break;
+        case 8: set(wide ? fdtWideMemo : fdtMemo); break;
+        case 11: case 104: set(wide ? fdtWideString : fdtString); param.SetSize(19); break;
+        case 12: set(fdtDateTime); break;
+        case 23: set(fdtVarBytes); break;
+        case 24: set(fdtBlob); break;
+        case 96: set(wide ? fdtFixedWideChar : fdtFixedChar); break;
+        case 100: set(fdtFloat, fdtBinaryFloat); break;
+        case 101: set(fdtFloat, fdtBinaryDouble); break;
+        case 102: case 116: set(fdtCursor); break;
+        case 112: set(fdtOraClob); break;
+        case 113: set(fdtOraBlob); break;
+        case 187: set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStamp)); break;
+        case 188: set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStampTZ)); break;
+        case 232: set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStampLTZ)); break;
+        case 189: set(fdtIntervalYM); break;
+        case 190: set(fdtIntervalDS); break;
+        case 250: break;  // a record: the caller knows
+        case 252: set(fdtBoolean); break;
+        default: throw EError(Format("Unsupported data type [%d]", type));
+    }
+    if ((type == 1 || type == 23 || type == 96) && size.Data > 0) param.SetSize(size.Data);
+}
+
+// begin
+//   :RESULT := PKG.F(:A, :B);
+// end;
+//
+// The lines end with carriage returns until the text goes to the server.
+void TOCICommand::CreateProcCall(const std::string& name, bool describe) {
+    std::string proc;
+    int overload;
+    if (!SplitProcOverload(name, proc, overload) || !IsObjectName(proc)) throw EError("Invalid procedure name");
+    if (describe) DescribeProc(proc, overload);
+
+    std::string declarations, after;
+    auto placeholder = [&](const TParamDesc& param) {
+        const std::string& id = param.GetName();
+        if (param.GetDataType() != fdtBoolean) return ":" + id;
+        // PL/SQL has Booleans that no bind can carry.
+        TParamDirection type = param.GetParamType();
+        bool isInput = type == pdUnknown || type == pdInput || type == pdInputOutput;
+        declarations += "  v_" + id + " boolean" + (isInput ? " := sys.DIUTIL.INT_TO_BOOL(:" + id + ")" : "") + ";\r";
+        if (type != pdInput) after += "  :" + id + " := sys.DIUTIL.BOOL_TO_INT(v_" + id + ");\r";
+        return "v_" + id;
+    };
+    std::string result, arguments;
+    for (const auto& param : Params()) {
+        std::string text = placeholder(*param);
+        if (param->GetParamType() == pdResult) {
+            result = text + " := ";
+            continue;
+        }
+        if (NamedNotation) text = param->GetName() + " => " + text;
+        arguments += (arguments.empty() ? "(" : ", ") + text;
+    }
+    if (!arguments.empty()) arguments += ")";
+    if (!declarations.empty()) declarations = "declare\r" + declarations;
+    userSQL_ = sql_ = declarations + "begin\r  " + result + proc + arguments + ";\r" + after + "end;";
+    paramsInfo_.clear();
+    ParsedSQLType = qtUnknown;
+}
+
+}  // namespace lumaris

@@ -1,0 +1,118 @@
+// Statement texts, names and connection strings.
+#include <gtest/gtest.h>
+
+#include "FakeServer.h"
+#include "oracle/ConnectionString.h"
+#include "oracle/OraSQLInfo.h"
+#include "oracle/ParamTypes.h"
+#include "oracle/StatementText.h"
+
+namespace lumaris {
+namespace {
+
+TEST(StatementText, CarriageReturnsStayInLiteralsOnly) {
+    struct { const char* Text; const char* Sent; } cases[] = {
+        {"select 1\r\nfrom dual \r\n", "select 1\nfrom dual"},
+        {"a\rb", "a\nb"},
+        {"x := 'a\r\nb';\r\ny", "x := 'a\r\nb';\ny"},
+        {"q'[it's\r\n]'\r\n;", "q'[it's\r\n]'\n;"},
+        {"-- it's\r\nx\r\n;", "-- it's\nx\n;"},
+        {"/* ' \r\n */ '\r\n'", "/* ' \n */ '\r\n'"},
+        {"\"it's\"\r\n;", "\"it's\"\n;"},
+        {"package p wrapped \r\nab'c\r\nd'e", "package p wrapped \nab'c\nd'e"},
+        {"'open\r\n", "'open"},
+    };
+    for (auto& c : cases) {
+        TStatementText text(c.Text);
+        EXPECT_EQ(text.Text(), c.Sent);
+        for (size_t i = 0; i < text.Text().size(); ++i) {
+            char original = c.Text[text.OriginalOffset(int32_t(i))];
+            EXPECT_EQ(text.Text()[i], original == '\r' && text.Text()[i] == '\n' ? '\n' : original) << c.Text << i;
+        }
+    }
+}
+
+TEST(Command, FindsParameters) {
+    struct { const char* Text; const char* Sent; std::vector<std::string> Names; TParsedSQLType Type; } cases[] = {
+        {"select * from t where a = ? and b = ?", "select * from t where a = :p1 and b = :p2", {"p1", "p2"}, qtSelect},
+        {"update t set a = :x where b = :X or c = '?:z'", nullptr, {"x"}, qtUpdate},
+        {"insert into t values (:a, :b) returning id into :c", nullptr, {"a", "b", "c"}, qtInsert},
+        {"begin :select := f(:1); x := 2; end;", nullptr, {"select", "1"}, qtUnknown},
+        {"create trigger t before insert on x begin :new.a := 1; end;", nullptr, {}, qtUnknown},
+        {"delete from t where a = :p1 and b = ?", "delete from t where a = :p1 and b = :p2", {"p1", "p2"}, qtDelete},
+        {"(select 1 from dual)", nullptr, {}, qtSelect},
+        {"grant select on t to u", nullptr, {}, qtUnknown},
+    };
+    for (auto& c : cases) {
+        TOCICommand command;
+        command.SetSQL(c.Text);
+        EXPECT_EQ(command.GetSQL(), c.Sent ? c.Sent : c.Text);
+        std::vector<std::string> names;
+        for (auto& param : command.Params()) names.push_back(param->GetName());
+        EXPECT_EQ(names, c.Names) << c.Text;
+        EXPECT_EQ(command.ParsedSQLType, c.Type) << c.Text;
+    }
+}
+
+TEST(SQLInfo, ReadsObjectNames) {
+    auto& info = TOCISQLInfo::Instance();
+    EXPECT_EQ(info.NormalizeName("scott.emp"), "SCOTT.EMP");
+    EXPECT_EQ(info.NormalizeName("\"Emp\".emp#1@remote.world"), "\"Emp\".EMP#1@REMOTE.WORLD");
+    EXPECT_EQ(info.NormalizeName("\"Emp\"", false, true), "Emp");
+    TSQLObjectInfo split = info.SplitObjectName("a.scott.\"e.p\"@remote.world");
+    EXPECT_EQ(split.Schema + " " + split.Name + " " + split.DBLink, "scott \"e.p\" remote.world");
+    for (const char* name : {"a", "scott.pkg.\"P x\"@link.world", "a.b.c.d"}) EXPECT_TRUE(IsObjectName(name)) << name;
+    for (const char* name : {"", "a.b.c.d.e", "p; drop", "a..b", "1a", "\"a\"b\"", "a@"}) EXPECT_FALSE(IsObjectName(name)) << name;
+    std::string proc;
+    int overload;
+    EXPECT_TRUE(SplitProcOverload("PKG.PROC:2", proc, overload));
+    EXPECT_EQ(proc + std::to_string(overload), "PKG.PROC2");
+    EXPECT_FALSE(SplitProcOverload("PROC:x", proc, overload));
+    EXPECT_EQ(AddProcOverload("PROC:1", 3), "PROC:3");
+}
+
+TEST(ConnectionString, PartsOfTheServerMakeTheWhole) {
+    TOCIConnection connection;
+    TOraConnectionStringBuilder builder([&](int code) { return connection.GetProp(code); },
+                                        [&](int code, const TVariant& value) { connection.SetProp(code, value); });
+    std::vector<std::string> parts = {"Direct=True", "Host=db1", "Port=1522", "Service Name=sales"};
+    std::sort(parts.begin(), parts.end());
+    do {
+        builder.SetConnectionString(parts[0] + ";" + parts[1] + ";" + parts[2] + ";" + parts[3]);
+        EXPECT_EQ(connection.Server, "db1:1522/sales");
+    } while (std::next_permutation(parts.begin(), parts.end()));
+    EXPECT_EQ(builder.GetConnectionString(), "Direct=True;Host=db1;Port=1522;Service Name=sales");
+
+    struct { const char* Text; const char* Server; } cases[] = {
+        {"Direct=True;Host=db1", "db1"},
+        {"Direct=True;Service Name=sales", "localhost:1521/sales"},
+        {"Direct=True;Data Source=db1:1522:ORCL;uid=scott;PWD=\"a;b\"", "db1:1522:ORCL"},
+        {"Direct=True;Host=::1;SID=x", "[::1]:1521:x"},
+        {"Direct=True;Data Source=\"(DESCRIPTION=(ADDRESS=(HOST=h)))\"", "(DESCRIPTION=(ADDRESS=(HOST=h)))"},
+        {"Server=orcl;Host=ignored", "orcl"},
+    };
+    for (auto& c : cases) {
+        builder.SetConnectionString(c.Text);
+        EXPECT_EQ(connection.Server, c.Server) << c.Text;
+        std::string canonical = builder.GetConnectionString();
+        builder.SetConnectionString("");
+        builder.SetConnectionString(canonical);
+        EXPECT_EQ(connection.Server, c.Server) << canonical;
+        EXPECT_EQ(builder.GetConnectionString(), canonical);
+    }
+    builder.SetConnectionString("Direct=True;Connect Mode=SysDBA;IP Version=ivIPBoth;Use SSL=True;User=a");
+    EXPECT_EQ(connection.ConnectMode, cmSysDBA);
+    EXPECT_EQ(connection.IPVersion, ivIPBoth);
+    EXPECT_TRUE(connection.SSLOptions.Enabled);
+    EXPECT_THROW(builder.SetConnectionString("Direct=True;SID=a;Service Name=b"), EError);
+    EXPECT_EQ(connection.Username, "a");  // as before
+}
+
+TEST(RecordCount, CountsTheQueryAsItIs) {
+    EXPECT_EQ(GenerateRecCountSQL("select a from t order by a"), "SELECT Count(*) FROM (\nselect a from t\n)");
+    EXPECT_EQ(GenerateRecCountSQL("select a from t for update nowait"), "SELECT Count(*) FROM (\nselect a from t\n)");
+    EXPECT_EQ(GenerateRecCountSQL("select a from t partition for (1) x"), "SELECT Count(*) FROM (\nselect a from t partition for (1) x\n)");
+}
+
+}  // namespace
+}  // namespace lumaris
