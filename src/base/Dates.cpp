@@ -1,6 +1,7 @@
 #include "base/Dates.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "base/Errors.h"
 #include "base/Text.h"
@@ -22,6 +23,14 @@ constexpr TMonthName OtherMonths[] = {
     {"OBRE", 10}, {"NBRE", 11}, {"DBRE", 12}, {"MRZ", 3}, {"MAI", 5}, {"OKT", 10}, {"DEZ", 12}, {"MRT", 3}, {"MEI", 5},
     {"MAJ", 5}, {"AVG", 8}, {"JANV", 1}, {"F\xC9V", 2}, {"MARS", 3}, {"AVR", 4}, {"JUIN", 6}, {"JUIL", 7},
     {"AO\xDB", 8}, {"D\xC9" "C", 12}, {"F\xC9VR", 2}, {"JUI", 7}, {"AO\xDBT", 8}};
+
+struct TZoneName {
+    std::string_view Name;
+    int Minutes;
+};
+constexpr TZoneName ZoneNames[] = {
+#include "base/ZoneNames.inc"
+};
 
 int MonthNameIndex(std::string_view name) {
     for (int i = 0; i < 12; ++i)
@@ -102,6 +111,53 @@ bool ParseInternetDate(std::string_view& text, TDateTime& value) {
 TDateTime InternetDateToDateTime(std::string_view text) {
     TDateTime value;
     return ParseInternetDate(text, value) ? value : TDateTime{};
+}
+
+TDateTime InternetDateToLocal(std::string_view text) {
+    TDateTime value;
+    if (!ParseInternetDate(text, value)) return {};
+    return AddMinutes(value, GetUtcOffsetMinutes() - ZoneToOffset(text));
+}
+
+int ZoneToOffset(std::string_view zone) {
+    zone = NextWord(zone);
+    if (zone.starts_with('+') || zone.starts_with('-')) {
+        std::string digits(zone.substr(1));
+        if (digits.size() == 5 && digits[2] == ':') digits.erase(2, 1);
+        if (digits.size() == 2) digits += "00";
+        if (digits.size() != 4 || digits.find_first_not_of("0123456789") != digits.npos) return 0;
+        int value = ToInt(digits, 0);
+        if (value / 100 > 23 || value % 100 > 59) return 0;
+        int minutes = value / 100 * 60 + value % 100;
+        return zone[0] == '-' ? -minutes : minutes;
+    }
+    for (const TZoneName& name : ZoneNames)
+        if (SameText(name.Name, zone)) return name.Minutes;
+    return 0;
+}
+
+std::string FormatUtcOffset(int minutes, bool useGmtName) {
+    if (minutes == 0 && useGmtName) return "GMT";
+    int size = std::abs(minutes);
+    return Format("%s%02d%02d", minutes < 0 ? "-" : "+", size / 60, size % 60);
+}
+
+TDateTime AddMinutes(TDateTime value, int minutes) {
+    TSQLTimeStamp time = ToSQLTimeStamp(value);
+    int total = time.Hour * 60 + time.Minute + minutes;
+    int days = total >= 0 ? total / 1440 : (total - 1439) / 1440;
+    total -= days * 1440;
+    int year, month, day;
+    DateOfDayNumber(DayNumber(time.Year, time.Month, time.Day) + days, year, month, day);
+    return ToDateTime({int16_t(year), uint16_t(month), uint16_t(day), uint16_t(total / 60), uint16_t(total % 60),
+                       time.Second, time.Fractions});
+}
+
+TDateTime EncodeNthDayOfWeek(int year, int month, int dayOfWeek, int week) {
+    int first = DayNumber(year, month, 1);
+    int day = 1 + ((dayOfWeek - first) % 7 + 7) % 7 + (std::clamp(week, 1, 5) - 1) * 7;
+    if (day > DaysInMonth(year, month)) day -= 7;
+    return ToDateTime({int16_t(year), uint16_t(month), uint16_t(day), 0, 0, 0, 0});
 }
 
 }  // namespace lumaris

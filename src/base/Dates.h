@@ -1,4 +1,4 @@
-// The dates of HTTP.
+// The dates of HTTP, and small calendar work.
 #pragma once
 
 #include <string>
@@ -19,5 +19,15 @@ std::string DateTimeToRfc1123(TDateTime value);
 // follows the time, the zone. False when it is no date.
 bool ParseInternetDate(std::string_view& text, TDateTime& value);
 TDateTime InternetDateToDateTime(std::string_view text);  // the zone is ignored; 0 for no date
+TDateTime InternetDateToLocal(std::string_view text);     // moved from its zone to the local one
+int ZoneToOffset(std::string_view zone);  // "+01:00", "+0100", "+01" or a name, in minutes; 0 when unknown
+std::string FormatUtcOffset(int minutes, bool useGmtName = false);  // "+0100"; "GMT" for 0
+
+// The value some minutes later. In a date before 1899-12-30 the time of day still counts
+// forward, which plain addition gets wrong.
+TDateTime AddMinutes(TDateTime value, int minutes);
+
+// The `week`th (5: the last) given weekday of the month; 0 is Sunday.
+TDateTime EncodeNthDayOfWeek(int year, int month, int dayOfWeek, int week);
 
 }  // namespace lumaris

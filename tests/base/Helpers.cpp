@@ -8,6 +8,9 @@
 #include "base/Base64.h"
 #include "base/Cancellation.h"
 #include "base/Dates.h"
+#include "base/Hash.h"
+#include "base/NamedList.h"
+#include "base/Process.h"
 #include "base/Text.h"
 #include "base/Variant.h"
 
@@ -83,10 +86,19 @@ TEST(Dates, ReadsTheDatesOfHttp) {
         EXPECT_EQ(InternetDateToDateTime(bad).Days, 0) << bad;
 }
 
-TEST(Dates, FollowsTheLocalClock) {
+TEST(Dates, MovesBetweenZones) {
+    const std::pair<const char*, int> zones[] = {{"EST", 660}, {"+01:00", 60}, {"-0530 x", -330}, {"+01", 60}, {"XYZ", 0}, {"+1x00", 0}};
+    for (auto& [zone, minutes] : zones) EXPECT_EQ(ZoneToOffset(zone), minutes) << zone;
+    EXPECT_EQ(FormatUtcOffset(-330), "-0530");
+    EXPECT_EQ(FormatUtcOffset(0, true), "GMT");
+    EXPECT_EQ(DateTimeToRfc1123(AddMinutes({-1.25}, 18 * 60)), "Sat, 30 Dec 1899 00:00:00 GMT");
+    EXPECT_EQ(DateTimeToRfc1123(EncodeNthDayOfWeek(2024, 3, 0, 5)), "Sun, 31 Mar 2024 00:00:00 GMT");
+    EXPECT_EQ(DateTimeToRfc1123(EncodeNthDayOfWeek(2024, 2, 5, 2)), "Fri, 09 Feb 2024 00:00:00 GMT");
+
     setenv("TZ", "XYZ-05:30", 1);
     tzset();
     EXPECT_EQ(GetUtcOffsetMinutes(), 330);
+    EXPECT_EQ(DateTimeToRfc1123(InternetDateToLocal("31 Dec 1999 23:00:00 -0100")), "Sat, 01 Jan 2000 05:30:00 GMT");
     unsetenv("TZ");
     tzset();
 }
@@ -175,4 +187,37 @@ TEST(Base32, MatchesTheStandard) {
     }
     EXPECT_EQ(AsText(Base32Decode("MZX-W6 a=YQ")), "foo");
     EXPECT_EQ(Base64UrlEncode(TBytes{251, 255}), "-_8");
+}
+
+TEST(NamedList, FindsNamesInAnyCase) {
+    TNamedList<std::string> list;
+    list.Set("Host", "a");
+    list.Add("Cookie", "1");
+    list.Add("cookie", "2");
+    list.Set("HOST", "b");
+    EXPECT_EQ(list.Get("host"), "b");
+    EXPECT_EQ(list.Get("none"), "");
+    std::string names;
+    for (auto& [name, value] : list) names += name + "=" + value + " ";
+    EXPECT_EQ(names, "Host=b Cookie=1 cookie=2 ");
+    EXPECT_TRUE(list.Remove("COOKIE"));
+    EXPECT_EQ(list.Get("Cookie"), "2");
+}
+
+TEST(Hash, MatchesThePublishedValues) {
+    std::string_view text = "Four score and seven years ago";
+    auto start = uint32_t(-3 * int(text.size()));  // the published function counts each byte once
+    EXPECT_EQ(HashLittle(AsBytes(text), start), 0x17770551u);
+    EXPECT_EQ(HashLittle(AsBytes(text), start + 1), 0xCD628161u);
+    EXPECT_EQ(HashLittle({}, 0), 0xDEADBEEFu);
+}
+
+TEST(Process, KnowsItself) {
+    EXPECT_EQ(GetModuleFileName(), "base_tests");
+    EXPECT_TRUE(GetModuleDirectory().ends_with('/'));
+    FILE* pipe = popen("id -un", "r");
+    char name[100] = {};
+    ASSERT_TRUE(fgets(name, sizeof name, pipe));
+    pclose(pipe);
+    EXPECT_EQ(GetProcessOwner() + "\n", name);
 }

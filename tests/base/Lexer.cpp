@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <random>
 
 #include "base/Errors.h"
 #include "base/SqlParser.h"
@@ -162,5 +163,24 @@ TEST(SqlParser, SetsTheOrder) {
         TSQLParser parser(sql);
         EXPECT_EQ(SetOrderBy(parser, "a;b"), ordered);
         EXPECT_EQ(SetOrderBy(parser, ""), plain);
+    }
+}
+
+TEST(SqlParser, SurvivesAnyText) {
+    const char* pieces[] = {"SELECT ", "FROM t", " WHERE", "(", ")", "'", "\"", "q'[", "]'", "/*", "*/", "--", "\n", " ORDER ", "BY ", "x",
+                            "WITH ", ";", "CASE ", "END ", "&", "1.", ","};
+    std::mt19937 random(5);
+    for (int i = 0; i < 30000; ++i) {
+        std::string sql;
+        for (int j = int(random() % 14); j > 0; --j) sql += pieces[random() % std::size(pieces)];
+        TQuotingParser parser(sql);
+        for (const char* value : {"a=1", ""}) {
+            AddWhere(parser, value, random() % 2, "&");
+            SetWhere(parser, value, random() % 2, "&");
+            ReplaceWhere(parser, value, random() % 2);
+            SetOrderBy(parser, value);
+        }
+        GetWhereClause(parser, false, "&");
+        GetOrderByClause(parser);
     }
 }

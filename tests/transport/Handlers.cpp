@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "Peer.h"
+#include "transport/Logger.h"
 #include "transport/TcpServer.h"
 #include "transport/VioHandler.h"
 #include "transport/WebHandler.h"
@@ -154,4 +155,16 @@ TEST(TcpServer, HandsCallersOver) {
     THxTCPServerThread waiting({}, {.BindAddress = "127.0.0.1"});
     waiting.SignalStart();
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
+}
+
+TEST(Logger, CallsItsHandlers) {
+    THxLogger logger;
+    logger.Log1("nobody listens");
+    std::string seen;
+    logger.OnLog2 = [&](std::string_view text) { seen += text; };
+    logger.OnLogException = [&](std::string_view text, std::exception_ptr error) { seen += text; seen += error ? "!" : "."; };
+    logger.Log1("a");
+    logger.Log2("b");
+    logger.LogException("c", nullptr);
+    EXPECT_EQ(seen, "bc.");
 }

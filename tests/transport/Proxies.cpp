@@ -9,6 +9,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <random>
 
 #include "Peer.h"
 #include "base/Text.h"
@@ -110,7 +111,44 @@ std::string Talk(const TProxyOptions& proxy, const std::string& host, int port) 
 
 constexpr const char* Answer = "SSH-2.0-hello\r\nyou said x";
 
+// A stream of bytes that ends.
+struct TBytesVio : TQVVio {
+    std::string Data;
+    void Connect() override {}
+    bool WaitForData(int) override { return true; }
+    size_t WriteNoWait(TByteView bytes) override { return bytes.size(); }
+    size_t ReadNoWait(std::span<uint8_t> buffer) override {
+        size_t count = std::min(buffer.size(), Data.size());
+        std::memcpy(buffer.data(), Data.data(), count);
+        Data.erase(0, count);
+        return count;
+    }
+};
+
 }  // namespace
+
+TEST(Proxies, DamagedMessagesOnlyRaise) {
+    using namespace std::string_literals;
+    const std::string messages[] = {"\4\1\1\2abcduser\0"s, "\5\2\0\2\5\1\0\3\3abc\1\2"s, "\5\1\0\5\1\0\4aaaabbbbccccdddd\1\2"s,
+                                    "HTTP/1.1 200 OK\r\n\r\n"s, "\5\0\5\0\0\3\3abc\1\2"s};
+    std::mt19937 random(3);
+    int good = 0;
+    for (int i = 0; i < 20000; ++i) {
+        TBytesVio vio;
+        vio.Data = messages[random() % 5];
+        for (int damage = int(random() % 3); damage > 0; --damage) vio.Data[random() % vio.Data.size()] = char(random());
+        vio.Data.resize(random() % 4 ? vio.Data.size() : random() % vio.Data.size());
+        TProxyOptions proxy;
+        proxy.SocksVersion = TQVSocksVersion(random() % 3);
+        try {
+            if (random() % 2) ReadSocksRequest(vio);
+            else AskProxyForTunnel(vio, proxy, "", "127.0.0.1", 1, ivIPv4);
+            ++good;
+        } catch (const SocketException&) {
+        }
+    }
+    EXPECT_GT(good, 100);
+}
 
 TEST(Proxies, SquidOpensTunnels) {
     std::string squid = FindProgram("squid"), helper = FindProgram("basic_ncsa_auth");

@@ -1,6 +1,7 @@
 // The TCP transport against peers that are slow, rude, deaf or gone.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 #include <signal.h>
 #include <sys/time.h>
 
@@ -243,6 +244,8 @@ TEST(Tcp, AcceptsCallers) {
     auto accepted = listener.Accept();
     EXPECT_EQ(accepted->GetRemotePort(), caller.GetLocalPort());
     EXPECT_EQ(accepted->GetRemoteAddress(), "127.0.0.1");
+    // A request isn't held back until the answer to the last one has been acknowledged.
+    for (TQVVioTcp* vio : {&caller, accepted.get()}) EXPECT_NE(vio->GetSocketOption(IPPROTO_TCP, TCP_NODELAY), 0);
     EXPECT_EQ(caller.Write(AsBytes("hello")), 5u);
     EXPECT_EQ(Read(*accepted, 5), "hello");
 

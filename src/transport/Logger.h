@@ -1,0 +1,35 @@
+// Hands messages to whoever wants to see them. Nothing is installed by default.
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <mutex>
+#include <string_view>
+
+namespace lumaris {
+
+class THxLogger {
+public:
+    using THandler = std::function<void(std::string_view text)>;
+
+    // The handlers are called one at a time, on the thread that logs. Install them before
+    // others log.
+    THandler OnLog1, OnLog2, OnLog3;  // three channels
+    std::function<void(std::string_view text, std::exception_ptr error)> OnLogException;
+
+    void Log1(std::string_view text) { Call(OnLog1, text); }
+    void Log2(std::string_view text) { Call(OnLog2, text); }
+    void Log3(std::string_view text) { Call(OnLog3, text); }
+    void LogException(std::string_view text, std::exception_ptr error) { Call(OnLogException, text, error); }
+
+private:
+    template <class F, class... Args>
+    void Call(const F& handler, const Args&... args) {
+        std::lock_guard guard(lock_);
+        if (handler) handler(args...);
+    }
+
+    std::mutex lock_;
+};
+
+}  // namespace lumaris
