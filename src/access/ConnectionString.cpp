@@ -188,7 +188,7 @@ void TConnectionStringBuilder::SetParamText(const TConnectionStringParam& param,
         throw;
     } catch (const std::exception& e) {
         std::string cause = e.what(), shown = text;
-        if (IsSecret(param.Name)) {
+        if (IsSecret(param.Name) || IsSecret(text)) {  // a missing separator joins two pairs
             shown = "***";
             for (size_t at = 0; !text.empty() && (at = cause.find(text, at)) != cause.npos; at += shown.size())
                 cause.replace(at, text.size(), shown);

@@ -89,8 +89,8 @@ enum TAttribute : uint32_t {
 
 // What OCIDescribeAny has found, as AttrParamType tells.
 enum TParamKind : uint8_t {
-    KindTable = 1, KindView = 2, KindProcedure = 3, KindFunction = 4, KindPackage = 5, KindType = 6, KindSynonym = 7,
-    KindArgument = 10,
+    KindPlaceholder = 0, KindTable = 1, KindView = 2, KindProcedure = 3, KindFunction = 4, KindPackage = 5,
+    KindType = 6, KindSynonym = 7, KindSequence = 8, KindColumn = 9, KindArgument = 10, KindList = 11,
 };
 
 // What callbacks of dynamic binds and defines say of a piece, and answer.

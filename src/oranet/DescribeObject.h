@@ -25,17 +25,12 @@ public:
     std::vector<std::unique_ptr<TNetDescribeParam>> Items;
 };
 
-enum TObjectKind : uint8_t {
-    KindPlaceholder = 0, KindTable = 1, KindView = 2, KindProcedure = 3, KindFunction = 4, KindPackage = 5,
-    KindType = 6, KindSynonym = 7, KindSequence = 8, KindColumn = 9, KindArgument = 10, KindList = 11,
-};
-
 class TNetDescribeParam final : public TNetHandle {
 public:
     using TNetHandle::TNetHandle;
     int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
 
-    uint8_t Kind = KindPlaceholder;
+    uint8_t Kind = oci::KindPlaceholder;
     uint16_t SubProgram = 0;  // not 0: a member of a package
     std::unique_ptr<TNetParamList> SubList;
     std::string Name, Schema, TypeName;

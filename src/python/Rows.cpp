@@ -219,6 +219,8 @@ PyRef TRowReader::Read(const uint8_t* record, TPythonCursorRowType rowType) cons
         else if (rowType == rtList) PyList_SET_ITEM(row.Get(), i, value);
         else Check(PyDict_SetItem(row.Get(), column.Name.Get(), PyRef::Steal(value).Get()));
     }
+    // No value of a row refers back to it, so the garbage collector has no work with it.
+    if (rowType == rtTuple) PyObject_GC_UnTrack(row.Get());
     return row;
 }
 

@@ -1,0 +1,131 @@
+"""Values of every kind, into the database and back."""
+
+import array
+import datetime
+import decimal
+import struct
+import unittest
+
+import oracle
+from support import DatabaseTest
+
+
+class ValuesTest(DatabaseTest):
+    def round_trip(self, column, value, expected=None):
+        try:
+            self.table(f"v {column}")
+            self.cursor.execute("insert into t values (:v)", (value,))
+            self.assertEqual(self.query("select v from t"), [(value if expected is None else expected,)])
+        finally:
+            self.doCleanups()
+
+    def test_there_and_back(self):
+        moment = datetime.datetime(2024, 2, 29, 23, 59, 59, 999999)
+        cases = [
+            ("number(4)", -9999), ("number(9)", 999999999), ("number(18)", -(10**18 - 1)), ("number(12, 2)", 1234567.89),
+            ("number", 0.1), ("number", -1e-20), ("number", 1.5e120), ("binary_double", -0.5),
+            ("varchar2(100)", "Grüße 😀 中文"), ("varchar2(100)", " a\0b "), ("varchar2(4000)", "x" * 4000),
+            ("char(5)", "abc", "abc  "), ("raw(100)", bytes(range(100))), ("raw(2000)", b"\0" * 2000),
+            ("date", datetime.datetime(1899, 12, 29, 1, 2, 3)), ("date", datetime.datetime(1, 1, 1)),
+            ("date", datetime.date(9999, 12, 31), datetime.datetime(9999, 12, 31)),
+            ("date", moment, moment.replace(microsecond=0)), ("timestamp", moment), ("timestamp(6)", datetime.datetime(1, 1, 1, 0, 0, 0, 1)),
+            ("date", datetime.time(12, 30, 15), datetime.datetime(1899, 12, 30, 12, 30, 15)),
+            ("clob", "short"), ("clob", "Käse😀" * 3000), ("blob", b"short"), ("blob", bytes(range(256)) * 40),
+            ("raw(10)", oracle.Binary(b"abc"), b"abc"), ("number(5)", True, 1),
+        ]
+        for column, value, *expected in cases:
+            with self.subTest(column=column, value=repr(value)[:30]):
+                self.round_trip(column, value, *expected)
+
+    def test_null_is_none_in_every_type(self):
+        kinds = ["number(4)", "number", "varchar2(10)", "varchar2(4000)", "raw(10)", "date", "timestamp", "clob", "blob"]
+        self.table(", ".join(f"c{i} {kind}" for i, kind in enumerate(kinds)))
+        marks = ", ".join(f":c{i}" for i in range(len(kinds)))
+        self.cursor.execute(f"insert into t values ({marks})", [None] * len(kinds))
+        self.cursor.execute(f"insert into t values ({marks})", [None, None, "", "", b"", None, None, None, None])
+        self.assertEqual(self.query("select * from t"), [(None,) * len(kinds)] * 2)
+
+    def test_large_objects_of_ten_megabytes(self):
+        self.table("c clob, b blob")
+        text, data = "0123456789äöü\n" * 714286, struct.pack("<I", 0xDEADBEEF) * 2621440
+        self.cursor.execute("insert into t values (:c, :b)", (text, data))
+        ((text_back, data_back),) = self.query("select c, b from t")
+        self.assertTrue(text_back == text and data_back == data)
+
+    def test_values_that_have_no_place(self):
+        class Odd:
+            pass
+        self.table("v number")
+        cases = [(2**63, "invalid parameter value"), (-2**63 - 1, "invalid parameter value"),
+                 (decimal.Decimal("1.5"), "unsupported value type"), (oracle.NaN, "unsupported value type"),
+                 (Odd(), "unsupported value type"), (datetime.timedelta(1), "unsupported value type")]
+        for value, text in cases:
+            with self.subTest(value=value), self.assertRaisesRegex(oracle.OperationalError, text):
+                self.cursor.execute("insert into t values (:v)", (value,))
+        with self.assertRaises(UnicodeEncodeError):
+            self.cursor.execute("insert into t values (:v)", ("\ud800",))
+        self.assertEqual(self.query("select count(*) from t"), [(0.0,)])
+
+
+class ParametersTest(DatabaseTest):
+    def setUp(self):
+        super().setUp()
+        self.table("a number(9), b varchar2(4000)")
+
+    def test_containers(self):
+        for arguments in [((1, "x"),), ([1, "x"],), ({"b": "x", "A": 1},), (1, "x"), (iter((1, "x")),)]:
+            self.cursor.execute("insert into t values (:a, :b)", *arguments)
+        self.cursor.execute("insert into t values (?, ?)", (1, "x"))
+        self.cursor.execute("insert into t select a + :n, b from t where a = 1 and :n = 1", {"n": 1})
+        self.assertEqual(self.query("select a, b, count(*) from t group by a, b order by a"), [(1, "x", 6.0), (2, "x", 6.0)])
+        self.assertEqual(self.query("select :a + :b from dual", array.array("i", [3, 4])), [(7.0,)])
+        self.assertEqual(self.query("select 1 from dual", None), [(1.0,)])
+
+    def test_wrong_containers(self):
+        cases = [((1,), "incorrect number of parameter values"), ({"a": 1, "c": 2}, "parameter `c` not found"),
+                 ((1, 2, 3), "incorrect number of parameter values")]
+        for values, text in cases:
+            with self.subTest(values=values), self.assertRaisesRegex(oracle.OperationalError, text):
+                self.cursor.execute("insert into t values (:a, :b)", values)
+
+    def test_many_rows_go_in_one_call(self):
+        def trips():
+            return self.connect().cursor().execute("select * from standin").fetchone()[0]
+        rows = [(i, None if i % 7 == 0 else str(i) * (i % 50)) for i in range(10000)]
+        self.cursor.executemany("insert into t values (:a, :b)", [(0, "first")])
+        before = trips()
+        self.cursor.executemany("insert into t values (:a, :b)", rows)
+        self.assertEqual(self.cursor.rowcount, 10000)
+        self.assertLess(trips() - before, 40)  # the measuring connections' own calls included
+        self.cursor.execute("delete from t where b = 'first'")
+        expected = [(i, text or None) for i, text in rows]
+        self.assertEqual(self.query("select a, b from t order by a"), expected)
+
+    def test_rows_of_growing_length_keep_every_value(self):
+        texts = ["x" * 1, "y" * 2500, "z" * 10, "ä" * 2000, None]
+        self.cursor.executemany("insert into t values (:a, :b)", (iter((i, text)) for i, text in enumerate(texts)))
+        self.assertEqual([text for _, text in self.query("select a, b from t order by a")], texts)
+
+    def test_the_first_value_decides_the_type_of_all(self):
+        self.cursor.executemany("insert into t values (:a, :b)", [(None, "a"), (2, "b"), (3.0, "c")])
+        self.assertEqual([a for a, _ in self.query("select a, b from t order by b")], [None, 2, 3])
+        with self.assertRaisesRegex(oracle.OperationalError, "invalid parameter value"):
+            self.cursor.executemany("insert into t values (:a, :b)", [(1, "a"), (2.5, "b")])
+        self.cursor.executemany("insert into t values (:a, :b)", [])
+        self.assertEqual(self.cursor.rowcount, 0)
+
+    def test_input_sizes(self):
+        self.cursor.setinputsizes(int, str)
+        self.cursor.execute("insert into t values (:a, :b)", (None, "x"))
+        self.cursor.setinputsizes(5)
+        with self.assertRaisesRegex(oracle.OperationalError, "incorrect number of inputsizes, expected 2"):
+            self.cursor.execute("insert into t values (:a, :b)", (1, "x"))
+        self.cursor.setinputsizes(["int"], None)
+        with self.assertRaisesRegex(oracle.OperationalError, "invalid inputsize"):
+            self.cursor.execute("insert into t values (:a, :b)", (1, "x"))
+        self.cursor.setinputsizes()
+        self.cursor.execute("insert into t values (:a, :b)", (1, "x"))
+
+
+if __name__ == "__main__":
+    unittest.main()
