@@ -9,6 +9,7 @@
 #include <new>
 
 #include "base/Bytes.h"
+#include "memdata/ValueHelpers.h"
 
 // Recycled buffers hide errors from AddressSanitizer unless it is told about them.
 #ifdef __SANITIZE_ADDRESS__
@@ -38,12 +39,6 @@ char* Start(char* memory, size_t size, uint16_t holders) {
 char* Allocate(size_t size) {
     if (void* memory = std::malloc(size)) return static_cast<char*>(memory);
     throw std::bad_alloc();
-}
-
-template <class TChar>
-std::basic_string_view<TChar> WithoutBlankEnd(std::basic_string_view<TChar> text) {
-    while (!text.empty() && (text.back() == ' ' || text.back() == 0)) text.remove_suffix(1);
-    return text;
 }
 
 }  // namespace
@@ -148,13 +143,13 @@ char* TStringHeap::AllocWideStr(std::u16string_view text) {
 }
 
 char* TStringHeap::AllocTrimmedStr(std::string_view text, uint16_t& length) {
-    text = WithoutBlankEnd(text);
+    text = TrimRightText(text);
     length = uint16_t(text.size());
     return AllocStr(text);
 }
 
 char* TStringHeap::AllocTrimmedWideStr(std::u16string_view text, uint16_t& length) {
-    text = WithoutBlankEnd(text);
+    text = TrimRightText(text);
     length = uint16_t(text.size());
     return AllocWideStr(text);
 }
