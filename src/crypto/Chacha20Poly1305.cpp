@@ -25,6 +25,14 @@ struct TRow {
 template <class V>
 INLINE void Rotate(V& value, int bits) { value = value << bits | value >> (32 - bits); }
 
+template <class V>
+INLINE void MixColumns(V& a, V& b, V& c, V& d) {
+    a += b, d ^= a, Rotate(d, 16);
+    c += d, b ^= c, Rotate(b, 12);
+    a += b, d ^= a, Rotate(d, 8);
+    c += d, b ^= c, Rotate(b, 7);
+}
+
 // Moves the words of each lane down by Count, around.
 template <int Count, class V, size_t... Index>
 INLINE void Turn(V& row, std::index_sequence<Index...>) {
@@ -50,16 +58,12 @@ INLINE size_t XorBlocks(uint32_t* state, uint8_t* data, size_t blocks) {
             for (size_t row = 0; row < 4; ++row) rows[group][row] = start[row];
             rows[group][3] += step * uint32_t(group);
         }
-        for (int round = 0; round < 20; ++round) {
-            for (auto& [a, b, c, d] : rows) {
-                a += b, d ^= a, Rotate(d, 16);
-                c += d, b ^= c, Rotate(b, 12);
-                a += b, d ^= a, Rotate(d, 8);
-                c += d, b ^= c, Rotate(b, 7);
-                // Diagonals become columns, and back.
-                if (round % 2 == 0) Turn<1>(b, words), Turn<2>(c, words), Turn<3>(d, words);
-                else Turn<3>(b, words), Turn<2>(c, words), Turn<1>(d, words);
-            }
+        for (int round = 0; round < 20; round += 2) {
+            for (auto& [a, b, c, d] : rows) MixColumns(a, b, c, d);
+            // Diagonals become columns, and back.
+            for (auto& [a, b, c, d] : rows) Turn<1>(b, words), Turn<2>(c, words), Turn<3>(d, words);
+            for (auto& [a, b, c, d] : rows) MixColumns(a, b, c, d);
+            for (auto& [a, b, c, d] : rows) Turn<3>(b, words), Turn<2>(c, words), Turn<1>(d, words);
         }
         for (size_t group = 0; group < Groups; ++group) {
             for (size_t row = 0; row < 4; ++row) rows[group][row] += start[row];

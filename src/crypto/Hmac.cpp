@@ -7,8 +7,9 @@ namespace lumaris {
 THMAC::THMAC(THashFactory hash, TByteView key) {
     if (!hash) throw EError("Invalid input arguments");
     inner_ = hash();
-    TBytes block = key.size() > inner_->BlockSize() ? inner_->ComputeHash(key) : TBytes(key.begin(), key.end());
-    block.resize(inner_->BlockSize());
+    size_t size = std::max<size_t>(inner_->BlockSize(), 64);  // MD2 itself takes less at once
+    TBytes block = key.size() > size ? inner_->ComputeHash(key) : TBytes(key.begin(), key.end());
+    block.resize(size);
     outer_ = inner_->Clone();
     for (uint8_t& byte : block) byte ^= 0x36;
     inner_->Update(block);
@@ -16,6 +17,12 @@ THMAC::THMAC(THashFactory hash, TByteView key) {
     outer_->Update(block);
     SecureZero(block);
     hash_ = inner_->Clone();
+}
+
+// The states are as good as the key: they are overwritten.
+THMAC::~THMAC() {
+    for (auto* hash : {&inner_, &outer_, &hash_})
+        if (*hash) (*hash)->Initialize();
 }
 
 THMAC::THMAC(const THMAC& other) : inner_(other.inner_->Clone()), outer_(other.outer_->Clone()), hash_(other.hash_->Clone()) {}

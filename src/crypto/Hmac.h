@@ -1,7 +1,7 @@
 // HMAC over any hash, and the key derivation built on it.
 #pragma once
 
-#include "crypto/Hash.h"
+#include "crypto/HashAlgorithm.h"
 
 namespace lumaris {
 
@@ -9,6 +9,7 @@ namespace lumaris {
 class THMAC final : public THashAlgorithm {
 public:
     THMAC(THashFactory hash, TByteView key);
+    ~THMAC() override;
     using THashAlgorithm::Final;
 
     size_t HashSize() const override { return hash_->HashSize(); }

@@ -2,6 +2,9 @@
 // (sum + first) * key^2 + second * key: the processor works on both products at once.
 #include "crypto/Poly1305.h"
 
+#include <algorithm>
+
+#include "crypto/Cpu.h"
 #include "crypto/CryptoUtil.h"
 
 namespace lumaris {
@@ -10,12 +13,38 @@ namespace {
 
 using TWide = unsigned __int128;
 constexpr uint64_t Mask44 = (uint64_t(1) << 44) - 1, Mask42 = (uint64_t(1) << 42) - 1;
+constexpr uint64_t Mask26 = (uint64_t(1) << 26) - 1;
 constexpr uint64_t BlockTop = uint64_t(1) << 40;  // 2^128 in the third part
 
 inline void Split(uint64_t low, uint64_t high, uint64_t top, uint64_t* parts) {
     parts[0] = low & Mask44;
     parts[1] = (low >> 44 | high << 20) & Mask44;
     parts[2] = high >> 24 | top;
+}
+
+// From parts of 44, 44 and 42 bits, of which the middle one may be a little longer, to five of
+// 26; and back from parts of any length below 40 bits.
+void Widen(const uint64_t* parts, uint64_t* five) {
+    uint64_t rest = (parts[0] >> 26) + (parts[1] << 18);
+    five[0] = parts[0] & Mask26;
+    five[1] = rest & Mask26;
+    five[2] = rest >> 26 & Mask26;
+    rest = (rest >> 52) + (parts[2] << 10);
+    five[3] = rest & Mask26;
+    five[4] = rest >> 26;
+}
+void Narrow(uint64_t* five, uint64_t* parts) {
+    for (int i = 0; i < 4; ++i) {
+        five[i + 1] += five[i] >> 26;
+        five[i] &= Mask26;
+    }
+    uint64_t rest = five[0] + (five[1] << 26);
+    parts[0] = rest & Mask44;
+    rest = (rest >> 44) + (five[2] << 8) + (five[3] << 34);
+    parts[1] = rest & Mask44;
+    rest = (rest >> 44) + (five[4] << 16);
+    parts[2] = rest & Mask42;
+    parts[0] += (rest >> 42) * 5;
 }
 
 }  // namespace
@@ -56,6 +85,7 @@ void TPoly1305::SetKey(const uint8_t* key) {
     addend_[0] = Load<uint64_t>(key + 16);
     addend_[1] = Load<uint64_t>(key + 24);
     sum_[0] = sum_[1] = sum_[2] = 0;
+    powersKnown_ = false;
 }
 
 void TPoly1305::UpdateBlock(const uint8_t* block, uint64_t top) {
@@ -67,7 +97,31 @@ void TPoly1305::UpdateBlock(const uint8_t* block, uint64_t top) {
     Carry(sums);
 }
 
+size_t TPoly1305::UpdateLanes(TByteView data) {
+    constexpr size_t leastBlocks = 32;  // the powers cost as much as some blocks
+    size_t lanes = Cpu().Avx512 ? 8 : Cpu().Avx2 ? 4 : 0, blocks = data.size() / 16;
+    if (lanes == 0 || blocks < leastBlocks) return 0;
+    blocks -= blocks % lanes;
+    uint64_t sum[5];
+    Widen(sum_, sum);
+    if (!powersKnown_) {
+        std::copy(key_.Part, key_.Part + 3, sum_);
+        for (size_t i = 0; i < Powers; ++i) {
+            Widen(sum_, powers_[i]);
+            TWide product[3] = {};
+            Multiply(sum_, key_, product);
+            Carry(product);
+        }
+        powersKnown_ = true;
+    }
+    if (lanes == 8) hardware::Poly1305UpdateAvx512(sum, powers_, data.data(), blocks);
+    else hardware::Poly1305UpdateAvx2(sum, powers_, data.data(), blocks);
+    Narrow(sum, sum_);
+    return 16 * blocks;
+}
+
 void TPoly1305::Update(TByteView data, bool padded) {
+    data = data.subspan(UpdateLanes(data));
     const uint8_t* block = data.data();
     size_t left = data.size();
     for (; left >= 32; left -= 32, block += 32) {

@@ -34,8 +34,8 @@ std::unique_ptr<TSymmetricAlgorithm> MakeCipher(const std::string& name, const s
     return cipher;
 }
 
-class Ciphers : public TOnBothKindsOfProcessor {};
-ON_BOTH_KINDS_OF_PROCESSOR(Ciphers);
+class Ciphers : public TOnEveryProcessor {};
+ON_EVERY_PROCESSOR(Ciphers);
 
 std::unique_ptr<TSymmetricAlgorithm> MakeAead(const std::string& name, TByteView key, TByteView nonce, TByteView aad) {
     std::unique_ptr<TSymmetricAlgorithm> cipher;

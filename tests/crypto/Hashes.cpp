@@ -2,17 +2,25 @@
 #include <map>
 
 #include "Support.h"
+#include "crypto/Blake2b.h"
+#include "crypto/Hash.h"
 #include "crypto/Hmac.h"
+#include "crypto/Md2.h"
 
 using namespace lumaris;
 
 namespace {
 
-const std::map<std::string, THashFactory> Hashes = {
+const std::map<std::string, THashFactory> Kinds = {
     {"md5", MakeHash<THash_MD5>},          {"sha1", MakeHash<THash_SHA1>},
     {"sha224", MakeHash<THash_SHA2_224>},  {"sha256", MakeHash<THash_SHA2_256>},
     {"sha384", MakeHash<THash_SHA2_384>},  {"sha512", MakeHash<THash_SHA2_512>},
+    {"blake2b", MakeHash<THash_Blake2b>},  {"md4", MakeHash<THash_MD4>},
+    {"md2", MakeHash<THash_MD2>},
 };
+
+class Hashes : public TOnEveryProcessor {};
+ON_EVERY_PROCESSOR(Hashes);
 
 // Feeds the message in pieces of random sizes.
 TBytes InPieces(THashAlgorithm& hash, TByteView message, TCases& cases) {
@@ -26,14 +34,15 @@ TBytes InPieces(THashAlgorithm& hash, TByteView message, TCases& cases) {
 
 }  // namespace
 
-TEST(Hashes, AgreeWithPython) {
+TEST_P(Hashes, AgreeWithPython) {
     TCases cases;
     std::vector<std::string> questions, results;
     auto ask = [&](const std::string& question, const TBytes& result) {
         questions.push_back(question);
         results.push_back(Hex(result));
     };
-    for (auto& [name, factory] : Hashes) {
+    for (auto& [name, factory] : Kinds) {
+        if (name == "md2" || name == "md4") continue;  // the peer hasn't got them
         auto hash = factory();
         for (size_t size = 0; size <= 300; ++size) {
             TBytes message = cases.Bytes(size), digest = hash->ComputeHash(message);
@@ -58,14 +67,36 @@ TEST(Hashes, AgreeWithPython) {
     for (size_t i = 0; i < answers.size(); ++i) ASSERT_EQ(results[i], answers[i]) << questions[i];
 }
 
-TEST(Hashes, PublishedExamples) {
+TEST_P(Hashes, PublishedExamples) {
     for (auto& line : ReadVectors("hashes.txt"))
-        EXPECT_EQ(Hex(Hashes.at(line[0])()->ComputeHash(FromHex(line[1]))), line[2]) << line[0];
+        EXPECT_EQ(Hex(Kinds.at(line[0])()->ComputeHash(FromHex(line[1]))), line[2]) << line[0];
 }
 
 TEST(Hmac, PublishedExamples) {
     for (auto& line : ReadVectors("hmac.txt")) {
-        TBytes code = THMAC(Hashes.at(line[0]), FromHex(line[1])).ComputeHash(FromHex(line[2]));
+        TBytes code = THMAC(Kinds.at(line[0]), FromHex(line[1])).ComputeHash(FromHex(line[2]));
         EXPECT_EQ(Hex(code), line[3]) << line[0];
     }
+}
+
+TEST(Blake2b, SizesAndKeys) {
+    TCases cases;
+    std::vector<std::string> questions, results;
+    THash_Blake2b hash;
+    for (size_t size : {1, 32, 63, 64}) {
+        for (size_t length : {0, 1, 127, 128, 129, 255, 256, 257}) {
+            TBytes key = cases.Bytes(cases.Number(65)), message = cases.Bytes(length);
+            hash.SetDigestSize(size);
+            hash.SetKey(key);
+            questions.push_back("blake2b :" + std::to_string(size) + " " + Hex(key) + " " + Hex(message));
+            results.push_back(Hex(hash.ComputeHash(message)));
+            // The key served that one message.
+            questions.push_back("blake2b :" + std::to_string(size) + " - " + Hex(message));
+            results.push_back(Hex(hash.ComputeHash(message)));
+        }
+    }
+    EXPECT_THROW(hash.SetKey(TBytes(65)), EError);
+    std::vector<std::string> answers = AskPeer(questions);
+    SKIP_WITHOUT_PEER(answers, questions);
+    for (size_t i = 0; i < answers.size(); ++i) ASSERT_EQ(results[i], answers[i]) << questions[i];
 }

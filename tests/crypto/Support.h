@@ -27,19 +27,21 @@ std::vector<std::string> AskPeer(const std::vector<std::string>& questions);
 #define SKIP_WITHOUT_PEER(answers, questions) \
     if (answers.size() != questions.size()) GTEST_SKIP() << "needs /usr/bin/python3 with the package cryptography"
 
-// Runs tests with what this processor offers, and again with the portable code.
-class TOnBothKindsOfProcessor : public testing::TestWithParam<bool> {
+// Runs tests with everything that this processor offers, then without its widest vectors, and
+// then with the portable code.
+class TOnEveryProcessor : public testing::TestWithParam<const char*> {
 protected:
-    TOnBothKindsOfProcessor() {
-        if (!GetParam()) Cpu() = {};
+    TOnEveryProcessor() {
+        if (GetParam() == std::string("Portable")) Cpu() = {};
+        if (GetParam() == std::string("Narrow")) Cpu().Avx512 = false;
     }
-    ~TOnBothKindsOfProcessor() override { Cpu() = cpu_; }
+    ~TOnEveryProcessor() override { Cpu() = cpu_; }
 
 private:
     TCpu cpu_ = Cpu();
 };
-#define ON_BOTH_KINDS_OF_PROCESSOR(suite) \
-    INSTANTIATE_TEST_SUITE_P(, suite, testing::Bool(), [](auto& info) { return info.param ? "Hardware" : "Portable"; })
+#define ON_EVERY_PROCESSOR(suite) \
+    INSTANTIATE_TEST_SUITE_P(, suite, testing::Values("Full", "Narrow", "Portable"), [](auto& info) { return info.param; })
 
 // The same cases at every run.
 class TCases {
