@@ -75,8 +75,8 @@ enum TAttribute : uint32_t {
     AttrImplicitResultCount = 463,
     // Descriptions of objects: of the handle that OCIDescribeAny fills, and of lists.
     AttrDescribePublic = 250, AttrParam = 124, AttrParamType = 123, AttrNumParams = 121, AttrListType = 128,
-    AttrListArguments = 108, AttrListSubprograms = 109, AttrListTypeMethods = 231, AttrLinkName = 111,
-    AttrHasDefault = 212, AttrIoMode = 213,
+    AttrNumCols = 102, AttrListColumns = 103, AttrListArguments = 108, AttrListSubprograms = 109, AttrListTypeMethods = 231,
+    AttrLinkName = 111, AttrHasDefault = 212, AttrIoMode = 213,
     // Service context, server and session.
     AttrServer = 6, AttrSession = 7, AttrUserName = 22, AttrPassword = 23, AttrClientId = 278,
     AttrUnauthorizedBanner = 307, AttrAuditBanner = 308,

@@ -195,13 +195,6 @@ int32_t DescribeObject(TNetSvcCtx& svc, TNetDescribeHandle& describe, std::strin
 
 // ---------------------------------------------------------------- attributes
 
-namespace {
-enum TAttribute : uint32_t {
-    AttrNumCols = 102, AttrListColumns = 103, AttrListArguments = 108, AttrListSubprograms = 109, AttrNumParams = 121,
-    AttrParamKind = 123, AttrListType = 128, AttrHasDefault = 212, AttrIoMode = 213, AttrListTypeMethods = 231,
-};
-}  // namespace
-
 int32_t TNetParamList::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
     switch (attribute) {
         case AttrNumCols:
@@ -231,7 +224,7 @@ int32_t TNetDescribeParam::GetAttribute(void* value, uint32_t* size, uint32_t at
         case AttrScale: Store<uint8_t>(value, uint8_t(Scale)); break;
         case AttrCharsetId: Store<uint16_t>(value, CharsetId); break;
         case AttrCharsetForm: Store<uint8_t>(value, CharsetForm); break;
-        case AttrParamKind: Store<uint8_t>(value, Kind); break;
+        case AttrParamType: Store<uint8_t>(value, Kind); break;
         case AttrHasDefault: Store<uint16_t>(value, HasDefault); break;
         case AttrIoMode: Store<uint8_t>(value, IoMode); break;
         case AttrNumCols:
