@@ -119,6 +119,7 @@ void Measure(TParamValues& param) {
         if (!value) continue;
         TPythonType kind = KindOf(value.Get());
         if (kind == ptNone) continue;
+        if (kind == ptUnknown) throw EError("unsupported value type");
         if (param.Kind == ptUnknown) param.Kind = kind;
         param.Length = std::max(param.Length, BytesOf(value.Get(), kind).size());
     }

@@ -230,10 +230,12 @@ PyRef TRowReader::Description() const {
         const TQVFieldDesc& field = *columns_[i].Field;
         uint16_t type = field.GetDataType();
         bool isText = (type >= fdtString && type <= fdtFixedWideChar) || type == fdtBytes || type == fdtExtBytes || type == fdtGuid;
+        // The record has room for a text in UTF-8; the column counts its characters.
+        int32_t length = isText && !field.OnDemandConverter && field.DBLength > 0 ? field.DBLength : field.GetLength();
         bool isDecimal = type == fdtBCD || type == fdtFMTBCD;
         PyTuple_SET_ITEM(result.Get(), Py_ssize_t(i),
-            Check(NewDescription(field.Name, field.DBType, isText ? PyLong_FromLong(field.GetLength()) : nullptr,
-                                 PyLong_FromLong(field.Size), isDecimal ? PyLong_FromLong(field.GetLength()) : nullptr,
+            Check(NewDescription(field.Name, field.DBType, isText ? PyLong_FromLong(length) : nullptr,
+                                 PyLong_FromLong(field.Size), isDecimal ? PyLong_FromLong(length) : nullptr,
                                  isDecimal ? PyLong_FromLong(field.Scale) : nullptr, !field.Required)).Release());
     }
     return result;

@@ -6,12 +6,21 @@ import io
 import unittest
 
 import oracle
-from support import DatabaseTest
+from support import DatabaseTest, parameters
 
 
 class CursorTest(DatabaseTest):
+    @classmethod
+    def setUpClass(cls):
+        super().setUpClass()
+        connection = oracle.connect(**parameters(cls.server))
+        cursor = connection.cursor()
+        cursor.execute("create table numbers (id number(9))")
+        cursor.executemany("insert into numbers values (:id)", [(i,) for i in range(1, 5001)])
+        connection.close()
+
     def numbers(self, count):
-        return self.cursor.execute(f"select id from bench_rows({count})")
+        return self.cursor.execute("select id from numbers where id <= :count order by id", count)
 
     def test_fetching_in_every_way(self):
         rows = [(i,) for i in range(1, 8)]
@@ -114,7 +123,7 @@ class CursorTest(DatabaseTest):
     def test_statements_are_told_from_queries_by_the_server(self):
         self.table("a number(9)")
         for text, rows in [("(select 1 from dual)", 1), ("with x as (select 2 a from dual) select a from x", 1),
-                           ("-- a comment\nselect 3 from dual", 1), ("insert into t select id from bench_rows(3)", None),
+                           ("-- a comment\nselect 3 from dual", 1), ("insert into t select id from numbers where id <= 3", None),
                            ("update t set a = a + 1", None)]:
             with self.subTest(text=text):
                 self.cursor.execute(text)
@@ -124,7 +133,7 @@ class CursorTest(DatabaseTest):
                     self.assertEqual(len(self.cursor.fetchall()), rows)
 
     def test_type_casts(self):
-        query = "select id, name, amount, created from bench_rows(1)"
+        query = "select * from bench_rows(1)"
         self.assertEqual(self.query(query)[0][::2], (1, 79.19))
         self.connection.addtypecast(oracle.NUMBER, float)
         self.assertIs(type(self.query(query)[0][0]), float)
@@ -162,12 +171,13 @@ class CursorTest(DatabaseTest):
         self.assertIsInstance(self.query("select b from t")[0][0], oracle.binary)
 
     def test_a_consumer_of_the_db_api(self):
-        self.cursor.execute("select id, name from bench_rows(2)")
+        self.cursor.execute("select * from bench_rows(2)")
         out = io.StringIO()
         writer = csv.writer(out)
         writer.writerow(column[0] for column in self.cursor.description)
         writer.writerows(self.cursor)
-        self.assertEqual(out.getvalue().split(), ["ID,NAME", "1,name", "of", "row", "000001", "2,name", "of", "row", "000002"])
+        self.assertEqual(out.getvalue().split(), ["ID,NAME,AMOUNT,CREATED", "1,name", "of", "row", "000001,79.19,2020-01-01", "01:12:01",
+                                                    "2,name", "of", "row", "000002,158.38,2020-01-01", "02:24:02"])
 
 
 if __name__ == "__main__":

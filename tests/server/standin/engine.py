@@ -402,6 +402,10 @@ class Engine(Routines):
                 raise
         return result
 
+    def changes(self):
+        """The rows changed last; a cursor doesn't know them when its statement begins with WITH."""
+        return self.execute("SELECT changes()").fetchone()[0]
+
     def run_step(self, sql, row):
         """One step of a MERGE, which may use fewer parameters than the whole."""
         used = re.findall(r"\?(\d+)", re.sub(r"'[^']*'", "", sql))
@@ -428,7 +432,7 @@ class Engine(Routines):
                 result.batch.append((place, error.code, error.text))
                 continue
             if statement.kind == "insert":
-                result.count += len(found) if statement.columns else cursor.rowcount
+                result.count += len(found) if statement.columns else self.changes()
                 result.rowid = values.rowid(number, cursor.lastrowid or 0)
             else:
                 result.count += len(found)
