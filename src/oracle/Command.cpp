@@ -127,8 +127,8 @@ TRef<TOraCursor> TOCICommand::NextCursor() {
         if (Param(i).GetDataType() == fdtCursor) cursors.emplace_back(static_cast<TOraCursor*>(Param(i).GetItemObject(0).Get()));
     }
     auto current = std::find(cursors.begin(), cursors.end(), cursor_);
-    if (current == cursors.end()) return nullptr;
-    auto next = std::find_if(current + 1, cursors.end(), [](auto& cursor) { return cursor && cursor->CanFetch(); });
+    auto start = current == cursors.end() ? cursors.begin() : current + 1;
+    auto next = std::find_if(start, cursors.end(), [](auto& cursor) { return cursor && cursor->CanFetch(); });
     return next == cursors.end() ? nullptr : *next;
 }
 

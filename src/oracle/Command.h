@@ -81,7 +81,7 @@ public:
     // The result sets that a PL/SQL block returned without parameters.
     const std::vector<TRef<TOraCursor>>& ImplicitResults() const { return implicitResults_; }
     // Those, then the cursor parameters: the next one behind the current cursor that has
-    // rows, or none.
+    // rows, or none. From the command's own cursor that is the first.
     TRef<TOraCursor> NextCursor();
     bool RowsReturn() const;
 

@@ -69,7 +69,7 @@ void TPythonCursor::Run(PyObject* container, bool many) {
             recordSet_->Open();
         } else if (runs > 0) {
             recordSet_->ExecuteCommand(runs, 0);
-            if (ReturnsRows()) recordSet_->Open();  // reads what the block has opened
+            if (command.NextCursor()) recordSet_->Open();  // reads what the block has opened
         }
         if (recordSet_->Active()) {
             rows_.emplace(*recordSet_);
@@ -101,7 +101,7 @@ PyRef TPythonCursor::CallProc(std::string_view name, PyObject* container) {
     try {
         recordSet_->ExecuteCommand(1, 0);
         rowCount_ = int32_t(command.GetRowsProcessed());
-        if (ReturnsRows()) {
+        if (command.NextCursor()) {
             recordSet_->Open();
             rows_.emplace(*recordSet_);
             description_ = rows_->Description();

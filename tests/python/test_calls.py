@@ -1,0 +1,48 @@
+"""PL/SQL: blocks, procedures, functions and the cursors they return."""
+
+import datetime
+import unittest
+
+import oracle
+from support import DatabaseTest
+
+
+class CallsTest(DatabaseTest):
+    def routine(self, text):
+        self.cursor.execute("create or replace " + text)
+
+    def test_every_parameter_comes_back(self):
+        self.routine("procedure twice(a in number, b out number, c in out varchar2) is "
+                     "begin b := a * 2; c := c || '!'; end;")
+        self.assertEqual(self.cursor.callproc("twice", (4, None, "hey")), (4.0, 8.0, "hey!"))
+        self.assertEqual(self.cursor.callproc("twice", 4, None, None), (4.0, 8.0, "!"))
+
+    def test_a_function_gives_its_result_first(self):
+        self.routine("function plus_day(d in date) return date is begin return d + 1; end;")
+        day = datetime.datetime(2024, 2, 28)
+        self.assertEqual(self.cursor.callproc("plus_day", (None, day)), (day + datetime.timedelta(1), day))
+
+    def test_without_parameters(self):
+        self.routine("procedure nothing is begin null; end;")
+        self.assertIsNone(self.cursor.callproc("nothing"))
+
+    def test_wrong_calls(self):
+        self.assertRaises(oracle.OperationalError, self.cursor.callproc, "no_such_procedure")
+        for name in ("x; drop table t", "a.b.c.d.e", "begin null; end;"):
+            with self.subTest(name=name), self.assertRaises(oracle.OperationalError):
+                self.cursor.callproc(name)
+        self.assertEqual(self.query("select 1 from dual"), [(1.0,)])
+
+    def test_a_block_may_return_rows(self):
+        self.cursor.execute("declare c sys_refcursor; begin open c for select 'a' x from dual union all "
+                            "select 'b' from dual; dbms_sql.return_result(c); end;")
+        self.assertEqual(self.cursor.fetchall(), [("a",), ("b",)])
+
+    def test_blocks_change_tables(self):
+        self.table("a number(9)")
+        self.cursor.execute("begin for i in 1..3 loop insert into t values (i * :f); end loop; end;", {"f": 10})
+        self.assertEqual(self.query("select a from t order by a"), [(10,), (20,), (30,)])
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,113 @@
+"""Objects come and go in every order; nothing leaks; lost servers are survived."""
+
+import gc
+import pathlib
+import subprocess
+import sys
+import time
+import unittest
+
+import launch
+import oracle
+from support import DatabaseTest, parameters
+
+
+def memory():
+    """Resident memory in KB."""
+    return int(pathlib.Path("/proc/self/statm").read_text().split()[1]) * 4
+
+
+class LifetimeTest(DatabaseTest):
+    def sessions(self):
+        return self.query("select sessions from standin")[0][0]
+
+    def test_closing_a_connection_closes_its_cursors(self):
+        connection = self.connect()
+        cursors = [connection.cursor().execute("select 1 from dual") for _ in range(3)]
+        connection.close()
+        for cursor in cursors:
+            with self.assertRaisesRegex(oracle.InterfaceError, "the cursor already closed"):
+                cursor.fetchone()
+        for call in (connection.close, connection.commit, connection.cursor):
+            with self.assertRaisesRegex(oracle.InterfaceError, "connection is closed"):
+                call()
+        self.assertEqual([connection.autocommit, connection.id, connection.pooled, connection.pool_id], [None] * 4)
+
+    def test_dropped_objects_end_their_sessions(self):
+        before = self.sessions()
+        cursor = self.connect().cursor().execute("select 1 from dual")  # keeps its connection
+        self.assertEqual(self.sessions(), before + 1)
+        self.assertEqual(cursor.fetchone(), (1.0,))
+        del cursor
+        for _ in range(100):  # the server needs a moment to notice
+            if self.sessions() == before:
+                break
+            time.sleep(0.01)
+        self.assertEqual(self.sessions(), before)
+
+    def test_memory_stays_flat(self):
+        self.table("a number(9), b varchar2(100), c clob")
+
+        def work(count):
+            for i in range(count):
+                cursor = self.connection.cursor()
+                cursor.execute("insert into t values (:a, :b, :c)", (i, "text", "x" * 5000 if i % 10 == 0 else None))
+                cursor.execute("select a, b, c from t where a = :a", {"a": i}).fetchall()
+                try:
+                    cursor.execute("select * from nowhere")
+                except oracle.DatabaseError:
+                    pass
+            self.cursor.execute("delete from t")
+
+        work(500)
+        gc.collect()
+        before, objects = memory(), len(gc.get_objects())
+        references = sys.getrefcount(None), sys.getrefcount(oracle.DatabaseError)
+        work(3000)
+        gc.collect()
+        self.assertLess(memory() - before, 3000)
+        self.assertLess(len(gc.get_objects()) - objects, 100)
+        self.assertLess(sys.getrefcount(oracle.DatabaseError) - references[1], 10)
+
+    def test_leaving_with_everything_open(self):
+        program = f"""
+import sys
+sys.path[:0] = {sys.path!r}
+import oracle
+oracle.connection_pool.enabled = POOLED
+connection = oracle.connect(**{parameters(self.server)!r})
+cursor = connection.cursor().execute("select * from bench_rows(10)")
+kept = oracle.connect(**{parameters(self.server)!r}, DisablePooling=True).cursor()
+sys.modules["kept"] = kept
+cursor.fetchone()
+"""
+        for pooled in ("False", "True"):
+            with self.subTest(pooled=pooled):
+                done = subprocess.run([sys.executable, "-c", program.replace("POOLED", pooled)], capture_output=True, text=True, timeout=60)
+                self.assertEqual((done.returncode, done.stderr), (0, ""))
+
+
+class LostServerTest(unittest.TestCase):
+    def test_a_lost_connection_is_an_error_and_no_more(self):
+        with launch.StandIn() as server:
+            connection = oracle.connect(**parameters(server))
+            cursor = connection.cursor().execute("select * from bench_rows(100)")
+            server.stop()
+            self.assertEqual(len(cursor.fetchall()), 100)  # was read already
+            for _ in range(2):
+                with self.assertRaises(oracle.OperationalError) as caught:
+                    cursor.execute("select 1 from dual")
+                self.assertIn(caught.exception.error_code, ("3113", "3114", "12571"))
+            cursor.close()
+            try:
+                connection.close()
+            except oracle.OperationalError:
+                pass
+            self.assertIn("connected=False", repr(connection))
+            with self.assertRaises(oracle.OperationalError) as caught:
+                oracle.connect(**parameters(server))
+            self.assertIn("NET: ", str(caught.exception))
+
+
+if __name__ == "__main__":
+    unittest.main()
