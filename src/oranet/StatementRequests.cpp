@@ -64,8 +64,10 @@ void TNetStmt::WriteExecute94(uint32_t options, bool sendText, size_t defines, s
         connection.WriteBool(count > 0);
         connection.WriteUB4(uint32_t(count));
     };
-    bool query = type_ == StmtSelect;
-    uint32_t rows = query && (options & OptFetch || !(options & OptParse)) ? RowsToRequest() : 0;
+    // Rows for defines that the server knows are counted by the second setting, those
+    // that come ahead of their defines by the prefetch count.
+    uint32_t rows = options & OptFetch ? RowsToRequest() : 0;
+    bool defined = defines > 0 || !(options & OptExecute);
 
     SvcCtx->SendPiggybacks();
     SvcCtx->WriteFunctionHeader(FnCombined);
@@ -77,7 +79,7 @@ void TNetStmt::WriteExecute94(uint32_t options, bool sendText, size_t defines, s
     connection.WriteZeros(2);
     connection.WriteUB4(0);
     bool notPlSql = options & OptNotPlSql;
-    connection.WriteUB4(notPlSql ? rows : 0);
+    connection.WriteUB4(defined ? 0 : rows);
     connection.WriteUB4(notPlSql ? 0x7FFFFFFF : 32760);
     writeCount(binds);
     connection.WriteZeros(5);
@@ -90,11 +92,11 @@ void TNetStmt::WriteExecute94(uint32_t options, bool sendText, size_t defines, s
     connection.WriteZeros((level > 10 ? 5 : 0) + (level > 12 ? 3 : 0) + (level > 24 ? 7 : 0));
     if (sendText) connection.WriteCLR(AsBytes(sql_));
 
-    // With the text, rows come by the prefetch count above alone.
-    uint32_t count = IsPlSql() ? 1 : !query ? ExecuteRows() : options & OptParse ? 0 : rows;
+    bool query = type_ == StmtSelect;
+    uint32_t count = IsPlSql() ? 1 : query ? (defined ? rows : 0) : ExecuteRows();
     uint32_t settings[13] = {options & OptParse, count};
-    settings[7] = type_ == StmtSelect;
-    settings[9] = type_ == StmtSelect || level >= 13 ? 32768 : 0;
+    settings[7] = query;
+    settings[9] = query || level >= 13 ? 32768 : 0;
     for (uint32_t value : settings) connection.WriteUB4(value);
 }
 

@@ -8,7 +8,7 @@ from .errors import OraError
 from .lexer import tokens
 from .lobcalls import LobCalls
 from .marshal import Writer, clr
-from .messages import COMMIT, CURSOR, EXECUTE, FETCH, LOBS, LONG, LONG_RAW, NOT_PLSQL, PARSE, write_error
+from .messages import COMMIT, CURSOR, EXECUTE, FETCH, LOBS, LONG, LONG_RAW, PARSE, write_error
 from .rows import COMBINED, REDEFINED, SEPARATE, RowWriter, write_cursor_description
 
 NO_DATA = "ORA-01403: no data found\n"
@@ -81,15 +81,15 @@ class Statements(LobCalls):
             cursor.writer = None
             self.write_rows(cursor, call.count, reply, mode)
             return
-        plsql = not call.options & NOT_PLSQL
         word = next((token.text for token in tokens(cursor.text) if token.text != "("), "")
+        plsql = word in ("BEGIN", "DECLARE", "CALL")
         query = word in ("SELECT", "WITH")
         if bench.SINK.match(cursor.text):
             self.sink(cursor, r, reply, call.count)
             return
         rows = self.read_rows(r, call.binds, 1 if plsql or query else call.count)
-        fetch = (call.count if call.options & FETCH else 0) + call.prefetch if query else 0
-        self.run(cursor, rows, reply, fetch, call.options, mode)
+        fetch = call.count if query and call.options & FETCH else 0
+        self.run(cursor, rows, reply, fetch, call.options, mode, call.prefetch if query else 0)
 
     def reexecute(self, r, reply):
         """Function 4: again with new values, nothing else changed."""
@@ -170,7 +170,6 @@ class Statements(LobCalls):
         if not bind.type:
             return None
         if bind.type in LOBS and not r.u4():
-            r.skip(b"\0")
             return None
         value = r.clr() or None
         if bind.type == CURSOR:
@@ -180,8 +179,8 @@ class Statements(LobCalls):
 
     # Results out
 
-    def run(self, cursor, rows, reply, fetch, options, mode):
-        """Executes a cursor's statement and writes the whole reply."""
+    def run(self, cursor, rows, reply, fetch, options, mode, ahead=0):
+        """Executes a cursor's statement and writes the whole reply: with `fetch` rows and those wanted ahead."""
         try:
             result = self.engine.run(cursor.text, cursor.binds, rows, options & messages.BATCH_ERRORS)
         except OraError as error:
@@ -194,6 +193,9 @@ class Statements(LobCalls):
             if options & PARSE:
                 reply.u1(16, 23).extend(bytes(23))
                 messages.write_description(reply, result.columns, self.level, mode == COMBINED)
+            # LOBs never come ahead: the client has yet to say how much of their data it wants along.
+            if cursor.defines or not any(column.type in LOBS for column in result.columns):
+                fetch += ahead
             if fetch:
                 self.write_rows(cursor, fetch, reply, mode)
                 return
