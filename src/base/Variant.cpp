@@ -12,6 +12,8 @@ template <class... F>
 struct Overload : F... {
     using F::operator()...;
 };
+template <class... F>
+Overload(F...) -> Overload<F...>;
 
 template <class T>
 constexpr bool IsNumber = std::is_arithmetic_v<T> && !std::is_same_v<T, bool>;

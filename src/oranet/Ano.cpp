@@ -9,6 +9,7 @@
 
 #include "base/Text.h"
 #include "crypto/Aes.h"
+#include "crypto/BigInteger.h"
 #include "crypto/CryptoUtil.h"
 #include "crypto/Random.h"
 #include "oranet/Marshal.h"
@@ -32,6 +33,7 @@ constexpr uint16_t AuthNoAdapter = 0xFBFF, AuthAdapter = 0xFAFF;
 constexpr uint16_t SupervisorStatus = 31;
 
 constexpr size_t AesBlock = 16, PayloadStart = 10;
+constexpr size_t LongestKeyBits = 16384;  // beyond, the agreement takes the client's time only
 
 size_t CipherKeySize(int id) { return id == 17 ? 32 : id == 16 ? 24 : id == 15 ? 16 : 0; }
 
@@ -215,7 +217,16 @@ void TAnoNegotiator::ReadKeys(TTtcStream& in) {
         throw EError("Bad parameters from server");
     size_t size = (primeBits + 7) / 8;
     if (serverKey.size() != size || prime.size() != size) throw EError("DiffieHellman negotiation out of synch");
-    throw EError("Network encryption is not supported");
+    TBigInteger modulus = TBigInteger::CreateFromBytes(prime);
+    if (std::max(privateBits, primeBits) > LongestKeyBits || modulus.IsZero()) throw EError("Bad parameters from server");
+
+    TBytes secret = RandomBytes((privateBits + 7) / 8);
+    secret[0] &= uint8_t(0xFF >> (8 * secret.size() - privateBits));
+    TBigInteger exponent = TBigInteger::CreateFromBytes(secret);
+    publicKey_ = TBigInteger::CreateFromBytes(generator).ModPow(exponent, modulus).GetBytes();
+    if (publicKey_.size() < secret.size()) publicKey_.insert(publicKey_.begin(), secret.size() - publicKey_.size(), 0);
+    sessionKey_ = TBigInteger::CreateFromBytes(serverKey).ModPow(exponent, modulus).GetBytesPadded(size);
+    SecureZero(secret);
 }
 
 void TAnoNegotiator::Activate() {

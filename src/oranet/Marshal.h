@@ -97,7 +97,8 @@ public:
             }
         }
         ReadCLRBytes(scratch);
-        return scratch;
+        // An empty value has an address too: it may go to memcpy.
+        return scratch.empty() ? TByteView(receive_.data(), 0) : TByteView(scratch);
     }
     // Replaces the content of `bytes`; drops what is beyond the maximum.
     void ReadCLRBytes(TBytes& bytes, size_t maximum = LongestValue);

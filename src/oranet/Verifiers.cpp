@@ -18,23 +18,6 @@ constexpr size_t AesBlock = 16;
 
 std::string HexEncode(TByteView bytes) { return ToHex(bytes.data(), bytes.size()); }
 
-TBytes HexDecode(std::string_view text) {
-    auto digit = [](char c) {
-        c = AsciiUpper(c);
-        if (c >= '0' && c <= '9') return c - '0';
-        if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-        throw EProtocolError();
-    };
-    TBytes bytes(text.size() / 2);
-    for (size_t i = 0; i < bytes.size(); i++) bytes[i] = uint8_t(digit(text[2 * i]) << 4 | digit(text[2 * i + 1]));
-    return bytes;
-}
-
-std::string_view StripQuotes(std::string_view text) {
-    bool quoted = text.size() >= 2 && text.front() == '"' && text.back() == '"';
-    return quoted ? text.substr(1, text.size() - 2) : text;
-}
-
 TBytes Concat(TByteView a, TByteView b) {
     TBytes result(a.begin(), a.end());
     result.insert(result.end(), b.begin(), b.end());
@@ -69,6 +52,23 @@ TBytes AesDecrypt(TByteView key, TBytes data, bool padded) {
 TBytes Sha1(TByteView data) { return THash_SHA1().ComputeHash(data); }
 TBytes Md5(TByteView data) { return THash_MD5().ComputeHash(data); }
 }  // namespace
+
+TBytes HexDecode(std::string_view text) {
+    auto digit = [](char c) {
+        c = AsciiUpper(c);
+        if (c >= '0' && c <= '9') return c - '0';
+        if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+        throw EProtocolError();
+    };
+    TBytes bytes(text.size() / 2);
+    for (size_t i = 0; i < bytes.size(); i++) bytes[i] = uint8_t(digit(text[2 * i]) << 4 | digit(text[2 * i + 1]));
+    return bytes;
+}
+
+std::string_view StripQuotes(std::string_view text) {
+    bool quoted = text.size() >= 2 && text.front() == '"' && text.back() == '"';
+    return quoted ? text.substr(1, text.size() - 2) : text;
+}
 
 void MakeSessionKeys(TNetSessionKeys& keys, std::string_view user, std::string_view password,
                      TByteView clientSessionKey) {

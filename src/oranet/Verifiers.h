@@ -49,4 +49,9 @@ std::string SealPassword(TNetSessionKeys& keys, std::string_view password, TByte
 // The 8 bytes that old servers keep of a user's password.
 TBytes DESHash(std::string_view user, std::string_view password);
 
+// Raises EProtocolError for a digit that is none.
+TBytes HexDecode(std::string_view text);
+// Without one pair of double quotes around it.
+std::string_view StripQuotes(std::string_view text);
+
 }  // namespace lumaris

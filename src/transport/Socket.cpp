@@ -127,12 +127,12 @@ TWaitResult ResolveHost(const std::string& host, TIPVersion version, const TDead
     struct TLookup {
         std::string Host;
         TIPVersion Version;
-        TWaker Done;
+        TWaker Done{};
         TSockAddr Address{};
         int ErrorCode = 0;
         std::atomic<bool> Found = false;  // written last, read first
     };
-    auto lookup = std::make_shared<TLookup>(host, version);
+    std::shared_ptr<TLookup> lookup(new TLookup{host, version});
     // The interpreter's signal handlers belong to its own threads.
     sigset_t all, old;
     sigfillset(&all);

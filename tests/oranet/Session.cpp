@@ -46,6 +46,11 @@ TEST(Session, RunsFromLogonToLogoff) {
         {{"--level", "18", "--verifier", "18453", "--cut", "1"}, 19000},
         {{"--level", "18", "--verifier", "6949", "--cut", "7", "--resends", "2", "--redirects", "2"}, 19000},
         {{"--level", "25", "--verifier", "18453", "--long-breaks"}, 23000},
+        {{"--level", "12", "--verifier", "2361"}, 11204},
+        {{"--encryption", "17", "--integrity", "5"}, 19000},
+        {{"--encryption", "16", "--level", "12"}, 11204},
+        {{"--encryption", "15", "--integrity", "4", "--cut", "5"}, 19000},
+        {{"--integrity", "6"}, 19000},
     };
     for (const auto& c : cases) {
         std::string name;
@@ -123,7 +128,8 @@ TEST(Session, PasswordChange) {
 }
 
 TEST(Session, BreakEndsAStatement) {
-    for (const TOptions& options : {TOptions{}, TOptions{"--long-breaks", "--cut", "2"}}) {
+    for (const TOptions& options : {TOptions{}, TOptions{"--long-breaks", "--cut", "2"},
+                                    TOptions{"--encryption", "17", "--integrity", "5"}}) {
         TStandIn server(options);
         TSession session(server.Address());
         ASSERT_EQ(session.Logon(), 0) << session.Error.ErrorText;

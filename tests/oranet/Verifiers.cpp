@@ -57,6 +57,22 @@ TEST(Verifiers, Type6949AgreesWithARealServer) {
     EXPECT_EQ(AsText(TByteView(password).subspan(16)), "openwall\x08\x08\x08\x08\x08\x08\x08\x08");
 }
 
+TEST(Verifiers, DesHashKnownAnswers) {
+    // Published pairs.
+    EXPECT_EQ(Hex(DESHash("SYSTEM", "MANAGER")), "D4DF7931AB130E37");
+    EXPECT_EQ(Hex(DESHash("scott", "tiger")), "F894844C34402B67");
+    // A character beyond the codes counts as "?".
+    EXPECT_EQ(DESHash("\u6F22", "x"), DESHash("?", "x"));
+}
+
+TEST(Verifiers, DesPasswordEndsWithItsPadCount) {
+    TNetSessionKeys keys;
+    keys.ServerSessionKey = "0011223344556677";
+    EXPECT_EQ(EncryptPassword(keys, "scott", "tiger").size(), 17u);
+    EXPECT_EQ(EncryptPassword(keys, "scott", "tiger").back(), '3');
+    EXPECT_THROW(EncryptPasswordDES("00112233", "scott", "tiger"), ENetError);
+}
+
 TEST(Verifiers, RefusesImpossibleKeys) {
     struct { int Type; const char* Key; const char* Salt; } cases[] = {
         {6949, "00112233445566778899AABBCCDDEEFF00112233", ""},  // no whole block: default key

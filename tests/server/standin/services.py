@@ -101,6 +101,7 @@ class Sealer:
     def set_keys(self):
         self.generator = self.stream(self.secret[:5] + b"\xff" + bytes(10), self.material[:16])
         self.state = bytes(32)
+        self.sent = self.received = bytes(hashlib.new(self.digest).digest_size if self.digest else 0)
         self.reset()
 
     @staticmethod
@@ -115,8 +116,6 @@ class Sealer:
         self.generator = self.stream(key, iv)
         streams = [self.stream(key[:5] + bytes([mark]) + key[6:], iv) for mark in (0xB4, 0x5A)]
         self.sending, self.receiving = reversed(streams) if self.client else streams
-        size = hashlib.new(self.digest).digest_size if self.digest else 0
-        self.sent = self.received = bytes(size)
 
     def mix(self, key):
         """Once the user is logged on."""
