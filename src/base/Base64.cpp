@@ -36,7 +36,6 @@ std::string Base64Encode(TByteView bytes) {
 }
 
 void TBase64Decoder::Decode(std::string_view text, TBytes& result) {
-    result.reserve(result.size() + text.size() / 4 * 3 + 3);
     for (char c : text) {
         if (c == '=') finished_ = true;
         if (finished_) return;
@@ -52,6 +51,7 @@ void TBase64Decoder::Decode(std::string_view text, TBytes& result) {
 
 TBytes Base64Decode(std::string_view text) {
     TBytes result;
+    result.reserve(text.size() / 4 * 3 + 3);
     TBase64Decoder().Decode(text, result);
     return result;
 }

@@ -3,7 +3,6 @@
 #include <iconv.h>
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <map>
 #include <memory>
@@ -55,7 +54,12 @@ class TUtf16Encoding : public TEncoding {
 public:
     explicit TUtf16Encoding(bool bigEndian) : TEncoding(bigEndian ? 1201 : 1200, false), bigEndian_(bigEndian) {}
 
-    void Decode(TByteView bytes, std::string& text) const override { text += Utf16ToUtf8(GetWideString(bytes)); }
+    void Decode(TByteView bytes, std::string& text) const override {
+        size_t start = text.size(), count = bytes.size() / 2;
+        text.resize(start + 3 * count);
+        text.resize(start + UnicodeToUtf8Buf(text.data() + start, 3 * count, bytes.data(), count,
+                                             bigEndian_ ? std::endian::big : std::endian::little));
+    }
     void Encode(std::string_view text, TBytes& bytes) const override { EncodeWide(Utf8ToUtf16(text), bytes); }
 
     // An odd last byte is left out.
@@ -70,6 +74,7 @@ public:
         Copy(text.data(), bytes.data() + start, 2 * text.size());
     }
     size_t GetMaxByteCount(size_t charCount) const override { return 2 * charCount; }
+    size_t GetMaxCharCount(size_t byteCount) const override { return byteCount / 2; }
 
 private:
     void Copy(const void* source, void* target, size_t count) const {
@@ -82,42 +87,46 @@ private:
 
 class TSingleByteEncoding : public TEncoding {
 public:
-    explicit TSingleByteEncoding(const TCodePage& page) : TEncoding(page.Number, true) {
+    explicit TSingleByteEncoding(const TCodePage& page) : TEncoding(page.Number, true), bytes_(0x10000) {
         size_t first = page.Characters.size() <= 128 && page.Characters[0] != 0 ? 128 : 0;
-        for (size_t i = 0; i < 256; ++i) {
+        for (size_t i = 256; i-- > 0;) {  // of several bytes for a character the lowest is written
             char16_t c = i < first ? char16_t(i) : i - first < page.Characters.size() ? page.Characters[i - first] : NoCharacter;
-            characters_[i] = c == NoCharacter ? u'?' : c;
-            utf8_[i] = Utf16ToUtf8({&characters_[i], 1});
-            if (c != NoCharacter) bytes_[count_++] = {c, uint8_t(i)};
+            if (c == NoCharacter) c = u'?';
+            else bytes_[c] = uint8_t(i);
+            characters_[i] = c;
+            utf8_[i].Size = uint8_t(UnicodeToUtf8Buf(utf8_[i].Text, 3, &c, 1));
         }
-        std::sort(bytes_.begin(), bytes_.begin() + count_);
+        std::replace(bytes_.begin() + 1, bytes_.end(), uint8_t(0), bytes_[u'?']);
     }
 
     void Decode(TByteView bytes, std::string& text) const override {
-        for (uint8_t byte : bytes) text += utf8_[byte];
+        size_t start = text.size();
+        text.resize(start + 3 * bytes.size() + 1);  // each is copied whole, with its size
+        char* out = text.data() + start;
+        for (uint8_t byte : bytes) {
+            std::memcpy(out, &utf8_[byte], sizeof(TCharacter));
+            out += utf8_[byte].Size;
+        }
+        text.resize(size_t(out - text.data()));
     }
     void DecodeWide(TByteView bytes, std::u16string& text) const override {
         for (uint8_t byte : bytes) text += characters_[byte];
     }
     void Encode(std::string_view text, TBytes& bytes) const override { EncodeWide(Utf8ToUtf16(text), bytes); }
     void EncodeWide(std::u16string_view text, TBytes& bytes) const override {
-        bytes.reserve(bytes.size() + text.size());
-        for (char16_t c : text) {
-            auto end = bytes_.begin() + count_;
-            auto found = std::lower_bound(bytes_.begin(), end, std::pair(c, uint8_t(0)));
-            bytes.push_back(found != end && found->first == c ? found->second : Question());
-        }
+        size_t at = bytes.size();
+        bytes.resize(at + text.size());
+        for (char16_t c : text) bytes[at++] = bytes_[c];
     }
 
 private:
-    uint8_t Question() const {
-        return std::lower_bound(bytes_.begin(), bytes_.begin() + count_, std::pair(u'?', uint8_t(0)))->second;
-    }
-
-    std::array<char16_t, 256> characters_;
-    std::array<std::string, 256> utf8_;
-    std::array<std::pair<char16_t, uint8_t>, 256> bytes_;  // sorted, for the way back
-    int count_ = 0;
+    struct TCharacter {
+        char Text[3];
+        uint8_t Size;
+    };
+    TCharacter utf8_[256];
+    char16_t characters_[256];
+    TBytes bytes_;  // by character
 };
 
 // One direction of the C library's converter, which serves one thread at a time.
@@ -276,14 +285,20 @@ TBytes TEncoding::GetBytesWide(std::u16string_view text) const {
     return bytes;
 }
 
+TBytes TEncoding::Convert(const TEncoding& from, const TEncoding& to, TByteView bytes) {
+    if (&from == &to) return {bytes.begin(), bytes.end()};
+    return &from == &UTF8() ? to.GetBytes(AsText(bytes)) : to.GetBytes(from.GetString(bytes));
+}
+
 int AnsiCodePage(std::string_view locale) {
     struct TEntry {
         std::string_view Languages;
         int CodePage;
     };
     static constexpr TEntry entries[] = {
-        {" cs hr hu pl ro sk sl sq ", 1250}, {" be bg kk mk ru uk ", 1251}, {" el ", 1253}, {" tr ", 1254},
-        {" he ", 1255}, {" ar fa ur ", 1256}, {" et lt lv ", 1257}, {" vi ", 1258}, {" th ", 874}, {" ja ", 932},
+        {" cs hr hu pl ro sk sl sq sr-latn ", 1250},
+        {" az-cyrl be bg kk mk ru sr-cyrl uk uz-cyrl ", 1251}, {" el ", 1253}, {" az-latn tr uz-latn ", 1254},
+        {" he ", 1255}, {" ar fa pa-arab ur uz-arab ", 1256}, {" et lt lv ", 1257}, {" vi ", 1258}, {" th ", 874}, {" ja ", 932},
         {" ko ", 949}, {" zh_hk zh_mo zh_tw ", 950}};
 
     std::string name = AsciiLower(locale.substr(0, locale.find_first_of(".@")));

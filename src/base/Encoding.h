@@ -40,13 +40,17 @@ public:
     virtual void DecodeWide(TByteView bytes, std::u16string& text) const;
     virtual void EncodeWide(std::u16string_view text, TBytes& bytes) const;
 
-    // Room for that many UTF-16 units.
+    // What that many UTF-16 units, or bytes, can become at the most.
     virtual size_t GetMaxByteCount(size_t charCount) const { return charCount; }
+    virtual size_t GetMaxCharCount(size_t byteCount) const { return byteCount; }
 
     std::string GetString(TByteView bytes) const;
     std::u16string GetWideString(TByteView bytes) const;
     TBytes GetBytes(std::string_view text) const;
     TBytes GetBytesWide(std::u16string_view text) const;
+
+    // A plain copy when both are the same object.
+    static TBytes Convert(const TEncoding& from, const TEncoding& to, TByteView bytes);
 
 protected:
     TEncoding(int codePage, bool isSingleByte) : codePage_(codePage), isSingleByte_(isSingleByte) {}

@@ -2,6 +2,7 @@
 // locale of the process plays no part.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -36,11 +37,13 @@ std::string Utf16ToUtf8(std::u16string_view text);
 // character.
 std::string_view CutUtf8(std::string_view text, size_t room);
 
-// The same conversions into a buffer; they return what they wrote. Only whole characters
-// are written. The last one becomes "?" when it alone doesn't fit (UTF-8), or is left out
-// when `text` ends inside of it (UTF-16).
-size_t UnicodeToUtf8Buf(std::span<char> buffer, std::u16string_view text);
-size_t Utf8ToUnicodeBuf(std::span<char16_t> buffer, std::string_view text);
+// The same conversions straight into memory, such as the cell of a row; units may be
+// unaligned. They return the bytes or units written: only whole characters, and no more
+// than there is room for. The last one becomes "?" when it alone doesn't fit (UTF-8), or is
+// left out when `text` ends inside of it (UTF-16).
+size_t UnicodeToUtf8Buf(void* buffer, size_t room, const void* units, size_t count,
+                        std::endian order = std::endian::little);
+size_t Utf8ToUnicodeBuf(void* buffer, size_t room, std::string_view text, std::endian order = std::endian::little);
 
 // How many bytes at the end begin a UTF-8 character without finishing it.
 size_t Utf8PartialTailLength(std::string_view text);

@@ -107,7 +107,7 @@ TByteView TextBytes(const TWriter& w, const uint8_t* cell, const uint8_t* length
 void WriteText(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t* length) {
     TByteView text = TextBytes(w, cell, length);
     if (w.Wire == w.Caller || text.empty()) return connection.WriteCLR(text);
-    connection.WriteCLR(ConvertText(*w.Caller, *w.Wire, text));
+    connection.WriteCLR(TEncoding::Convert(*w.Caller, *w.Wire, text));
 }
 
 // The first bytes of an integer of any width, sign extended or not.
@@ -178,7 +178,7 @@ void WriteLong(const TWriter& w, TTNSConnection& connection, const uint8_t* cell
         if (given == 0) break;
         piece = given == 3 ? 3 : 2;
     }
-    if (w.Wire != w.Caller) value = ConvertText(*w.Caller, *w.Wire, value);
+    if (w.Wire != w.Caller) value = TEncoding::Convert(*w.Caller, *w.Wire, value);
     connection.WriteCLR(value);
 }
 

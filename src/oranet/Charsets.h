@@ -27,20 +27,11 @@ public:
     void DecodeWide(TByteView bytes, std::u16string& text) const override;
     void EncodeWide(std::u16string_view text, TBytes& bytes) const override;
     size_t GetMaxByteCount(size_t charCount) const override { return charCount ? 3 * charCount : 3; }
+    size_t GetMaxCharCount(size_t byteCount) const override { return byteCount / 2 + byteCount % 2; }
 
 private:
     TOracleIntArrayEncoding() : TEncoding(-1, false) {}
 };
-
-TBytes ConvertText(const TEncoding& from, const TEncoding& to, TByteView bytes);
-
-// Straight into memory, for values of rows: as many whole characters as fit. They return
-// the UTF-16 units or the bytes written.
-size_t Utf8ToUnits(TByteView text, void* units, size_t room);
-size_t UnitsBEToUtf8(TByteView units, void* text, size_t room);
-
-// Writes `count` UTF-16 units with their bytes swapped; source and target may be the same.
-void SwapUnits(void* target, const void* source, size_t count);
 
 // The encodings of a session. What isn't national travels in the client's own character
 // set, which passes through unchanged, as UTF-8 does.

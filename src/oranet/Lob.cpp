@@ -215,7 +215,7 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
     if (Prefetch && offset == 1 && (Prefetch->Length == 0 || !first.empty())) {
         if (IsText()) {
             bool national = Prefetch->CharsetId == 1000 || Prefetch->CharsetId == 2000 || CharsetForm == 2;
-            first = ConvertText(national ? TEncoding::BigEndianUnicode() : GetEncodingByCharsetId(svc, Prefetch->CharsetId),
+            first = TEncoding::Convert(national ? TEncoding::BigEndianUnicode() : GetEncodingByCharsetId(svc, Prefetch->CharsetId),
                                 *caller, first);
         }
         if (first.size() <= size) {
@@ -235,9 +235,9 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
     if (status != Success) return status;
     offset += uint32_t(call.Amount);
     size_t count = call.ReceivedSize;
-    if (swap) SwapUnits(buffer, buffer, count / 2);
+    if (swap) CopySwapWordBytes(buffer, buffer, count);
     if (convert) {
-        TBytes text = ConvertText(*data, *caller, call.Received);
+        TBytes text = TEncoding::Convert(*data, *caller, call.Received);
         count = std::min<size_t>(text.size(), size);
         std::memcpy(buffer, text.data(), count);
     }
@@ -259,7 +259,7 @@ int32_t TNetLobLocator::Write(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t&
         int width = &caller == &TEncoding::Unicode() ? 2 : GetMinCharLength(charset ? charset : svc.ServerCharsetId);
         bytes *= uint64_t(width);
         call.Data = {static_cast<const uint8_t*>(buffer), size_t(std::min<uint64_t>(bytes, size))};
-        if (&caller != &data) call.Data = converted = ConvertText(caller, data, call.Data);
+        if (&caller != &data) call.Data = converted = TEncoding::Convert(caller, data, call.Data);
     } else {
         call.Data = {static_cast<const uint8_t*>(buffer), size_t(std::min<uint64_t>(bytes, size))};
     }

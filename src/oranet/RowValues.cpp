@@ -61,18 +61,18 @@ uint32_t CopyTerminatedText(const TDecoder& d, TByteView value, uint8_t* cell, i
     return EndText(d, cell, CopyText(d, value, cell, indicator));
 }
 uint32_t WidenText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    return EndText(d, cell, Utf8ToUnits(value, cell, d.Capacity / 2));
+    return EndText(d, cell, Utf8ToUnicodeBuf(cell, d.Capacity / 2, AsText(value)));
 }
 uint32_t SwapText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     size_t count = std::min<size_t>(value.size(), d.Capacity) / 2;
-    SwapUnits(cell, value.data(), count);
+    CopySwapWordBytes(value.data(), cell, 2 * count);
     return EndText(d, cell, count);
 }
 uint32_t NarrowText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    return EndText(d, cell, UnitsBEToUtf8(value, cell, d.Capacity));
+    return EndText(d, cell, UnicodeToUtf8Buf(cell, d.Capacity, value.data(), value.size() / 2, std::endian::big));
 }
 uint32_t ConvertAnyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    TBytes text = ConvertText(*d.Wire, *d.Caller, value);
+    TBytes text = TEncoding::Convert(*d.Wire, *d.Caller, value);
     size_t count = std::min<size_t>(text.size(), d.Capacity) / d.Unit;
     std::memcpy(cell, text.data(), count * d.Unit);
     return EndText(d, cell, count);
@@ -305,7 +305,7 @@ struct TPiece {
 
 uint32_t DeliverPieces(const TDecoder& d, TByteView value, uint8_t*, int16_t& indicator) {
     TBytes converted;
-    if (d.Wire != d.Caller) value = converted = ConvertText(*d.Wire, *d.Caller, value);
+    if (d.Wire != d.Caller) value = converted = TEncoding::Convert(*d.Wire, *d.Caller, value);
     size_t sent = 0;
     TPiece piece;
     do {

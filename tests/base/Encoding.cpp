@@ -24,6 +24,21 @@ std::string Python(const std::string& program) {
 
 }  // namespace
 
+// Every character of UTF-16, alone and among ASCII, where several bytes go at once.
+TEST(Encoding, MatchesPythonsUnicode) {
+    auto program = [](const char* codec) {
+        return Format("import sys\nfor c in range(0x110000):\n if not (0xD800 <= c < 0xE000 or c in (0xFFFE, 0xFFFF)) and "
+                      "(c < 0x10000 or c %% 97 == 0): sys.stdout.buffer.write((chr(c) + 'a' * (c %% 19)).encode('%s'))", codec);
+    };
+    std::string utf8 = Python(program("utf-8"));
+    if (utf8.empty()) GTEST_SKIP() << "no python3 here";
+    for (auto& [encoding, codec] : {std::pair(&TEncoding::Unicode(), "utf-16-le"), {&TEncoding::BigEndianUnicode(), "utf-16-be"}}) {
+        std::string expected = Python(program(codec));
+        EXPECT_TRUE(AsText(encoding->GetBytes(utf8)) == expected);
+        EXPECT_TRUE(encoding->GetString(AsBytes(expected)) == utf8);
+    }
+}
+
 TEST(Encoding, MatchesPythonsCodePages) {
     const std::pair<int, const char*> pages[] = {
         {1250, "cp1250"}, {1251, "cp1251"}, {1252, "cp1252"}, {1256, "cp1256"}, {866, "cp866"}, {28605, "iso8859-15"},
@@ -71,6 +86,8 @@ TEST(Encoding, KnowsUtf16) {
     TBytes bytes{1, 2};
     TEncoding::BigEndianUnicode().EncodeWide(u"B", bytes);  // appends
     EXPECT_EQ(bytes, (TBytes{1, 2, 0, 66}));
+    EXPECT_EQ(TEncoding::Convert(TEncoding::BigEndianUnicode(), TEncoding::Get(1251), TBytes{4, 0x2F, 0, 66, 0x20, 0}),
+              (TBytes{0xDF, 66, '?'}));
 }
 
 TEST(Encoding, GivesOneObjectForEachPage) {
@@ -86,7 +103,7 @@ TEST(Encoding, GivesOneObjectForEachPage) {
 TEST(Encoding, ReadsThePageFromTheLocale) {
     const std::pair<const char*, int> cases[] = {
         {"ru_RU.UTF-8", 1251}, {"ja_JP.eucJP", 932}, {"sr_RS@latin", 1252}, {"zh_TW", 950}, {"zh_TW.UTF-8", 950},
-        {"zh_CN.UTF-8", 936}, {"C", 1252}, {"", 1252}, {"de_DE", 1252}, {"el", 1253}};
+        {"zh_CN.UTF-8", 936}, {"az-latn_AZ", 1254}, {"C", 1252}, {"", 1252}, {"de_DE", 1252}, {"el", 1253}};
     for (auto& [locale, page] : cases) EXPECT_EQ(AnsiCodePage(locale), page) << locale;
 }
 
@@ -94,6 +111,7 @@ TEST(Encoding, IsFoundByName) {
     EXPECT_EQ(&TEncoding::GetByName("uTf-8"), &TEncoding::UTF8());
     EXPECT_EQ(TEncoding::GetByName("Latin1").CodePage(), 28591);
     EXPECT_EQ(TEncoding::GetByName("shift_jis").CodePage(), 932);
+    EXPECT_EQ(TEncoding::GetByName("x-EBCDIC-DenmarkNorway-Euro").CodePage(), 1142);
     for (const char* unknown : {"", "latin1 l1", "nothing", "x-iscii-de"})
         EXPECT_EQ(&TEncoding::GetByName(unknown), &TEncoding::UTF8()) << unknown;
 }

@@ -114,7 +114,7 @@ TEST(Text, ReadsAndWritesHex) {
 TEST(Text, NeverSplitsACharacter) {
     char buffer[8];
     auto encode = [&](std::u16string_view text, size_t room) {
-        return std::string(buffer, UnicodeToUtf8Buf({buffer, room}, text));
+        return std::string(buffer, UnicodeToUtf8Buf(buffer, room, text.data(), text.size()));
     };
     EXPECT_EQ(encode(u"aé", 2), "a?");
     EXPECT_EQ(encode(u"aé", 3), "aé");
@@ -123,7 +123,7 @@ TEST(Text, NeverSplitsACharacter) {
 
     char16_t wide[8];
     auto decode = [&](std::string_view text, size_t room) {
-        return std::u16string(wide, Utf8ToUnicodeBuf({wide, room}, text));
+        return std::u16string(wide, Utf8ToUnicodeBuf(wide, room, text));
     };
     EXPECT_EQ(decode("ab\xE2\x82", 8), u"ab");
     EXPECT_EQ(decode("a\xF0\x9F\x98\x80", 2), u"a");
