@@ -49,7 +49,7 @@ public:
     bool TemporaryLobs = false;    // 1026: LOB parameters are sent ahead of the statement
     bool OnlyIntegers = false;     // 1056: NUMBER becomes an integer or a double
     bool NamedNotation = false;    // 1068: procedure calls name their arguments
-    int32_t LobPrefetchSize = 0;   // 1070
+    int32_t LobPrefetchSize = 32768;  // 1070: LOBs up to this size come with their rows
     TNumberLimits Limits;
 
     void SetConnection(TQVConnection* connection) override;

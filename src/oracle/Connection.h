@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <unordered_set>
 
 #include "access/Connection.h"
 #include "oracle/CallTimeout.h"
@@ -86,6 +87,10 @@ public:
 
     std::unique_ptr<TQVCommand> CreateCommand() override { return std::make_unique<TOCICommand>(); }
     std::unique_ptr<TQVRecordSet> CreateRecordSet() override;
+
+    // Queries whose rows had LOBs. Those that come with the execution bring locators only,
+    // and each LOB would cost a call: such a query is better executed first and fetched then.
+    std::unordered_set<std::string> LobQueries;
 
     // The text that a PL/SQL block assigns to its only parameter.
     std::string QueryText(const std::string& block);

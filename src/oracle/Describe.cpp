@@ -1,5 +1,6 @@
 // How the columns of a query become fields.
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/Text.h"
@@ -108,6 +109,10 @@ void TOCIRecordSet::InternalInitFieldDescs() {
     uint32_t count = svcCtx->GetAttr(command.GetCursor()->GetOCIStmt(), oci::HandleStmt, oci::AttrParamCount);
     for (uint32_t position = 1; position <= count; ++position) DescribeColumn(position);
     PlanColumns();
+    bool hasLobs = std::any_of(columns_.begin(), columns_.end(), [](auto& column) { return IsLobType(column.Field->DataType); });
+    constexpr size_t maxQueries = 1000;
+    auto& lobQueries = command.Connection()->LobQueries;
+    if (hasLobs && lobQueries.size() < maxQueries) lobQueries.insert(command.GetSQL());
 }
 
 void TOCIRecordSet::DescribeColumn(uint32_t position) {

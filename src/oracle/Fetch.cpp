@@ -136,6 +136,9 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
     uint32_t valueSkip = inBuffer ? uint32_t(rowSize_) : itemSize;
     command.Check(svcCtx.API.OCIDefineArrayOfStruct(define, svcCtx.ErrorHandle(), valueSkip, itemSize,
                                                     inBuffer ? uint32_t(rowSize_) : itemSize, 0));
+    if (IsLobType(field.DataType) && command.LobPrefetchSize > 0) {
+        svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrLobPrefetchSize, uint32_t(command.LobPrefetchSize));
+    }
     if (IsNationalType(field.SubDataType)) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetForm, uint8_t(2));
     bool isWide = field.DataType == fdtWideString || field.DataType == fdtExtWideString || field.DataType == fdtWideMemo;
     if (isWide) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetId, uint16_t(CharsetUtf16));

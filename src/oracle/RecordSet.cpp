@@ -73,7 +73,10 @@ TVariant TOCIRecordSet::GetProp(int code) {
 // into it is known to be complete.
 void TOCIRecordSet::InternalPrepare() {
     TQVRecordSet::InternalPrepare();
-    if (Command().SQLType() == SqlSelect) Command().GetCursor()->SetPrefetchRows(uint32_t(FetchRows()) + 1);
+    TOCICommand& command = Command();
+    if (command.SQLType() != SqlSelect) return;
+    bool hasLobs = command.Connection()->LobQueries.contains(command.GetSQL());
+    command.GetCursor()->SetPrefetchRows(hasLobs ? 0 : uint32_t(FetchRows()) + 1);
 }
 
 void TOCIRecordSet::InternalUnprepare() {
