@@ -1,8 +1,6 @@
-// The portable form multiplies without carries by means of ordinary products: bits that lie
-// four apart leave room for the carries, which are then masked away. So no table is read and
-// the time is always the same.
 #include "crypto/Ghash.h"
 
+#include "crypto/Carryless.h"
 #include "crypto/Cpu.h"
 #include "crypto/CryptoUtil.h"
 
@@ -10,33 +8,11 @@ namespace lumaris {
 
 namespace {
 
-// The lower half of the product.
-uint64_t MultiplyLow(uint64_t a, uint64_t b) {
-    constexpr uint64_t mask = 0x1111111111111111;
-    uint64_t result = 0;
-    for (int i = 0; i < 4; ++i) {
-        uint64_t sum = 0;
-        for (int j = 0; j < 4; ++j) sum ^= (a & mask << j) * (b & mask << ((i - j) & 3));
-        result |= sum & mask << i;
-    }
-    return result;
-}
-
-uint64_t ReverseBits(uint64_t x) {
-    x = (x & 0x5555555555555555) << 1 | (x >> 1 & 0x5555555555555555);
-    x = (x & 0x3333333333333333) << 2 | (x >> 2 & 0x3333333333333333);
-    x = (x & 0x0F0F0F0F0F0F0F0F) << 4 | (x >> 4 & 0x0F0F0F0F0F0F0F0F);
-    return SwapBytes(x);
-}
-
-// The upper half is the lower half of the mirrored product.
-uint64_t MultiplyHigh(uint64_t a, uint64_t b) { return ReverseBits(MultiplyLow(ReverseBits(a), ReverseBits(b))) >> 1; }
-
 void Multiply(uint64_t* a, const uint64_t* b) {
-    uint64_t low = MultiplyLow(a[0], b[0]), lowHigh = MultiplyHigh(a[0], b[0]);
-    uint64_t high = MultiplyLow(a[1], b[1]), highHigh = MultiplyHigh(a[1], b[1]);
-    uint64_t middle = MultiplyLow(a[0] ^ a[1], b[0] ^ b[1]) ^ low ^ high;
-    uint64_t middleHigh = MultiplyHigh(a[0] ^ a[1], b[0] ^ b[1]) ^ lowHigh ^ highHigh;
+    uint64_t low = CarrylessLow(a[0], b[0]), lowHigh = CarrylessHigh(a[0], b[0]);
+    uint64_t high = CarrylessLow(a[1], b[1]), highHigh = CarrylessHigh(a[1], b[1]);
+    uint64_t middle = CarrylessLow(a[0] ^ a[1], b[0] ^ b[1]) ^ low ^ high;
+    uint64_t middleHigh = CarrylessHigh(a[0] ^ a[1], b[0] ^ b[1]) ^ lowHigh ^ highHigh;
     uint64_t v0 = low, v1 = lowHigh ^ middle, v2 = high ^ middleHigh, v3 = highHigh;
     // GCM counts bits from the other end: the product stands one bit too low.
     v3 = v3 << 1 | v2 >> 63, v2 = v2 << 1 | v1 >> 63, v1 = v1 << 1 | v0 >> 63, v0 <<= 1;

@@ -12,14 +12,17 @@ namespace lumaris {
 
 class TModulus {
 public:
-    // heInvalidInputArgs unless the modulus is odd and above 1.
-    explicit TModulus(const TBigInteger& modulus);
+    // heInvalidInputArgs unless the modulus is odd and above 1. `words` asks for more of them
+    // than it needs.
+    explicit TModulus(const TBigInteger& modulus, size_t words = 0);
 
     size_t Words() const { return n_.size(); }
     const TBigInteger& Value() const { return value_; }
+    const uint64_t* ValueWords() const { return n_.data(); }
+    uint64_t Inverse() const { return inverse_; }  // -1/n mod 2^64
 
     void Multiply(uint64_t* r, const uint64_t* a, const uint64_t* b) const { multiply_(*this, r, a, b); }
-    void Square(uint64_t* r, const uint64_t* a) const { multiply_(*this, r, a, a); }
+    void Square(uint64_t* r, const uint64_t* a) const { square_(*this, r, a); }
     void Add(uint64_t* r, const uint64_t* a, const uint64_t* b) const;
     void Subtract(uint64_t* r, const uint64_t* a, const uint64_t* b) const;
     // r = a ^ exponent. Only the exponent's length shows in the time when it has more than
@@ -34,14 +37,15 @@ public:
     TBigInteger Power(const TBigInteger& base, const TBigInteger& exponent) const;
 
 private:
-    using TMultiply = void (*)(const TModulus&, uint64_t*, const uint64_t*, const uint64_t*);
     template <size_t N>
-    static void MultiplyWords(const TModulus& modulus, uint64_t* r, const uint64_t* a, const uint64_t* b);
+    void UseWords();
 
     TBigInteger value_;
-    TBigInteger::TWords n_, one_, square_;  // n, R mod n, R^2 mod n
-    uint64_t inverse_ = 0;                  // -1/n mod 2^64
-    TMultiply multiply_;
+    TBigInteger::TWords n_, one_, radix_;  // n, R mod n, R^2 mod n
+    uint64_t inverse_ = 0;
+    // The loops made for this number of words.
+    void (*multiply_)(const TModulus&, uint64_t*, const uint64_t*, const uint64_t*);
+    void (*square_)(const TModulus&, uint64_t*, const uint64_t*);
 };
 
 }  // namespace lumaris

@@ -23,6 +23,41 @@ def aead(name, key, nonce, aad, data):
     return getattr(ciphers, name)(key).encrypt(nonce, data, aad)
 
 
+def curve(name):
+    from cryptography.hazmat.primitives.asymmetric import ec
+    return getattr(ec, name.upper())(), ec
+
+
+def ecdsa_verify(name, point, digest, signature):
+    """Whether a signature of ours is good."""
+    from cryptography.exceptions import InvalidSignature
+    from cryptography.hazmat.primitives import hashes
+    from cryptography.hazmat.primitives.asymmetric import utils
+    group, ec = curve(name)
+    key = ec.EllipticCurvePublicKey.from_encoded_point(group, point)
+    try:
+        key.verify(signature, digest, ec.ECDSA(utils.Prehashed(hashes.SHA512())))
+        return b"\1"
+    except InvalidSignature:
+        return b"\0"
+
+
+def ecdsa_sign(name, secret, digest):
+    """A public point and its signature of the digest."""
+    from cryptography.hazmat.primitives import hashes, serialization
+    from cryptography.hazmat.primitives.asymmetric import utils
+    group, ec = curve(name)
+    key = ec.derive_private_key(int.from_bytes(secret, "big"), group)
+    point = key.public_key().public_bytes(serialization.Encoding.X962, serialization.PublicFormat.UncompressedPoint)
+    return point + key.sign(digest, ec.ECDSA(utils.Prehashed(hashes.SHA512())))
+
+
+def ecdh(name, secret, point):
+    group, ec = curve(name)
+    peer = ec.EllipticCurvePublicKey.from_encoded_point(group, point)
+    return ec.derive_private_key(int.from_bytes(secret, "big"), group).exchange(ec.ECDH(), peer)
+
+
 def inverse(a, m):
     try:
         return pow(a, -1, m)
@@ -53,6 +88,9 @@ BYTES = {
         hashlib.pbkdf2_hmac(name, password, salt, int(count), int(size)),
     "cipher": cipher,
     "aead": aead,
+    "ecdsa_verify": ecdsa_verify,
+    "ecdsa_sign": ecdsa_sign,
+    "ecdh": ecdh,
 }
 
 

@@ -9,6 +9,9 @@
 #include "crypto/Aes.h"
 #include "crypto/BigInteger.h"
 #include "crypto/Chacha20Poly1305.h"
+#include "crypto/Curve25519.h"
+#include "crypto/ECCurves.h"
+#include "crypto/Ed25519.h"
 #include "crypto/Hash.h"
 #include "crypto/Random.h"
 
@@ -94,4 +97,31 @@ int main() {
     Hash("SHA-1", sha1, "sha1");
     Hash("SHA-256", sha256, "sha256");
     Hash("SHA-512", sha512, "sha512");
+
+    auto operation = [](const char* name, const std::function<void()>& action, const char* openSsl, int column) {
+        Row(name, action, 1, "op/s", openSsl, column, 0.25);
+    };
+    T32Bytes seed{9}, point{9}, publicKey = Ed25519PublicKeyFromSeed(seed);
+    TBytes digest(32, 1), signature = Ed25519Sign(digest, seed, publicKey);
+    operation("X25519", [&] { point = X25519ScalarMult(seed, point); }, "ecdhx25519", 3);
+    operation("Ed25519 signature", [&] { Ed25519Sign(digest, seed, publicKey); }, "ed25519", 4);
+    operation("Ed25519 verification", [&] { Ed25519Verify(digest, signature, publicKey); }, "ed25519", 5);
+
+    auto curve = CreateCurve(THxECName::secp256r1);
+    THxECKeyPair key = curve->GenerateKeyPair();
+    signature = curve->Sign(digest, key.PrivateKey, key.PublicPoint);
+    operation("P-256 key agreement", [&] { curve->MulPoint(key.PublicPoint, key.PrivateKey); }, "ecdhp256", 3);
+    operation("P-256 signature", [&] { curve->Sign(digest, key.PrivateKey, key.PublicPoint); }, "ecdsap256", 3);
+    operation("P-256 verification", [&] { curve->Verify(digest, signature, key.PublicPoint); }, "ecdsap256", 4);
+
+    // A private operation is one power for each of the two primes; the time is the same for
+    // any odd numbers of 1024 bits.
+    auto odd = [](size_t size) {
+        TBytes bytes = RandomBytes(size);
+        bytes[0] |= 0x80, bytes[size - 1] |= 1;
+        return TBigInteger::CreateFromBytes(bytes);
+    };
+    TBigInteger p = odd(128), q = odd(128), dp = odd(128), dq = odd(128), n = odd(256), message = odd(255);
+    operation("RSA-2048 signature", [&] { message.ModPow(dp, p), message.ModPow(dq, q); }, "rsa2048", 3);
+    operation("RSA-2048 verification", [&] { message.ModPow(65537, n); }, "rsa2048", 4);
 }
