@@ -137,12 +137,36 @@ bool NormalizeBcd(const TBcd& source, TBcd& target, int precision, int scale) {
     return complete;
 }
 
+TBcd CurrToBcdFixed(int64_t tenThousandths) {
+    TBcd value = BcdFromInt64(tenThousandths);
+    value.SignPlaces |= 4;
+    NormalizeBcd(value, value, 32, 4);
+    return value;
+}
+
+int64_t BcdToCurrValue(const TBcd& value) {
+    BcdToInt64(value);  // refuses what would lose digits at the front
+    TBcd amount;
+    NormalizeBcd(value, amount, MaxDigits, 4);
+    amount.SignPlaces &= 0x80;
+    return BcdToInt64(amount);
+}
+
 double IntPower10(unsigned exponent) {
     static constexpr double powers[] = {1e0, 1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
                                         1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
     double result = 1;
     for (; exponent > 18; exponent -= 18) result *= 1e18;
     return result * powers[exponent];
+}
+
+unsigned LargestSmallFactorProduct(unsigned number, unsigned limit) {
+    uint64_t product = 1;
+    for (unsigned factor : {7, 5, 3, 2}) {
+        for (; number > 1 && number % factor == 0 && product * factor <= limit; number /= factor) product *= factor;
+        if (product == limit) break;
+    }
+    return unsigned(product);
 }
 
 }  // namespace lumaris

@@ -53,6 +53,15 @@ bool IsBcdZero(const TBcd& value);
 // leaves `target` alone.
 bool NormalizeBcd(const TBcd& source, TBcd& target, int precision, int scale);
 
+// Amounts in ten-thousandths: as 32 digits with 4 places, and back. Further places are cut;
+// EConvertError when it is out of range.
+TBcd CurrToBcdFixed(int64_t tenThousandths);
+int64_t BcdToCurrValue(const TBcd& value);
+
 double IntPower10(unsigned exponent);
+
+// The product of factors 7, 5, 3 and 2 of `number`, the larger ones first, that stays
+// within the limit.
+unsigned LargestSmallFactorProduct(unsigned number, unsigned limit);
 
 }  // namespace lumaris

@@ -50,13 +50,19 @@ std::string_view NextWord(std::string_view& text, std::string_view delimiter = "
     return ExtractFirstWord(text, delimiter);
 }
 
-}  // namespace
-
-std::string DateTimeToRfc1123(TDateTime value) {
+std::string DateText(std::string_view format, TDateTime value, std::string_view zone) {
     TSQLTimeStamp time = ToSQLTimeStamp(value);
     int day = DayNumber(time.Year, time.Month, time.Day) % 7;  // day 1 was a Monday
-    return Format("%s, %02d %s %d %02d:%02d:%02d GMT", Days[day < 0 ? day + 7 : day], time.Day, Months[time.Month - 1],
-                  time.Year, time.Hour, time.Minute, time.Second);
+    return Format(format, Days[day < 0 ? day + 7 : day], time.Day, Months[time.Month - 1], time.Year, time.Hour,
+                  time.Minute, time.Second, zone);
+}
+
+}  // namespace
+
+std::string DateTimeToRfc1123(TDateTime value) { return DateText("%s, %02d %s %d %02d:%02d:%02d %s", value, "GMT"); }
+
+std::string DateTimeToInternetStr(TDateTime value, bool useGmtName) {
+    return DateText("%s, %d %s %d %02d:%02d:%02d %s", value, FormatUtcOffset(GetUtcOffsetMinutes(), useGmtName));
 }
 
 bool ParseInternetDate(std::string_view& text, TDateTime& value) {
@@ -153,11 +159,23 @@ TDateTime AddMinutes(TDateTime value, int minutes) {
                        time.Second, time.Fractions});
 }
 
-TDateTime EncodeNthDayOfWeek(int year, int month, int dayOfWeek, int week) {
+// The last moment of the first day of the year 1: the time of day counts forward.
+TDateTime UtcToLocal(TDateTime value) {
+    return {std::max(AddMinutes(value, GetUtcOffsetMinutes()).Days, -693593.99999999)};
+}
+
+TDateTime EncodeNthDayOfWeek(int year, int month, int dayOfWeek, int week, int hour, int minute, int second,
+                             int millisecond) {
     int first = DayNumber(year, month, 1);
     int day = 1 + ((dayOfWeek - first) % 7 + 7) % 7 + (std::clamp(week, 1, 5) - 1) * 7;
     if (day > DaysInMonth(year, month)) day -= 7;
-    return ToDateTime({int16_t(year), uint16_t(month), uint16_t(day), 0, 0, 0, 0});
+    return ToDateTime({int16_t(year), uint16_t(month), uint16_t(day), uint16_t(hour), uint16_t(minute),
+                       uint16_t(second), uint32_t(millisecond) * 1000});
+}
+
+std::string_view TimeUnitName(int kind) {
+    static constexpr std::string_view names[] = {"Hour", "Day", "Month", "True"};
+    return kind >= 1 && kind <= 4 ? names[kind - 1] : "False";
 }
 
 }  // namespace lumaris

@@ -10,6 +10,9 @@ namespace lumaris {
 
 // "Sun, 06 Nov 1994 08:49:37 GMT". The value is taken as UTC.
 std::string DateTimeToRfc1123(TDateTime value);
+// The value is taken as local time: "Sun, 6 Nov 1994 08:49:37 +0100". With `useGmtName` an
+// offset of 0 is written GMT.
+std::string DateTimeToInternetStr(TDateTime value, bool useGmtName = false);
 
 // Reads the three forms of HTTP,
 //   Sun, 06 Nov 1994 08:49:37 GMT
@@ -26,8 +29,12 @@ std::string FormatUtcOffset(int minutes, bool useGmtName = false);  // "+0100"; 
 // The value some minutes later. In a date before 1899-12-30 the time of day still counts
 // forward, which plain addition gets wrong.
 TDateTime AddMinutes(TDateTime value, int minutes);
+TDateTime UtcToLocal(TDateTime value);  // not before the year 1
 
 // The `week`th (5: the last) given weekday of the month; 0 is Sunday.
-TDateTime EncodeNthDayOfWeek(int year, int month, int dayOfWeek, int week);
+TDateTime EncodeNthDayOfWeek(int year, int month, int dayOfWeek, int week, int hour = 0, int minute = 0,
+                             int second = 0, int millisecond = 0);
+
+std::string_view TimeUnitName(int kind);  // 1 "Hour", 2 "Day", 3 "Month", 4 "True", others "False"
 
 }  // namespace lumaris

@@ -37,6 +37,10 @@ class ArgumentException : public EError {
 public:
     using EError::EError;
 };
+class EArgumentOutOfRangeException : public ArgumentException {
+public:
+    using ArgumentException::ArgumentException;
+};
 class NotSupportedException : public EError {
 public:
     using EError::EError;

@@ -27,6 +27,8 @@ const TLexemList& DefaultKeywords() {
 
 bool IsBlank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 
+}  // namespace
+
 char ClosingDelimiter(char c) {
     switch (c) {
         case '(': return ')';
@@ -36,8 +38,6 @@ char ClosingDelimiter(char c) {
         default: return c;
     }
 }
-
-}  // namespace
 
 TLexemList::TLexemList(const TLexemList& other, std::initializer_list<TItem> items) : items_(other.items_) {
     items_.insert(items_.end(), items);

@@ -59,6 +59,9 @@ private:
     std::vector<uint32_t> starts_;  // starts_[n]: the first item of length n or more
 };
 
+// The delimiter that ends a string begun with q' and `c`: ")" for "(" and so on, else itself.
+char ClosingDelimiter(char c);
+
 class TParser {
 public:
     // Fills the span with the next bytes of the text; 0 at its end.

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <pwd.h>
+#include <sys/utsname.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -18,6 +19,13 @@ std::filesystem::path ModulePath() {
 }
 
 }  // namespace
+
+bool IsMainThread() { return gettid() == getpid(); }
+
+std::string GetLocalHostName() {
+    utsname system;
+    return uname(&system) == 0 ? system.nodename : "";
+}
 
 std::string GetProcessOwner() {
     passwd entry, *found = nullptr;

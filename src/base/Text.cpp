@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 #include "base/Errors.h"
@@ -77,8 +78,11 @@ std::string FormatArgs(std::string_view format, const TFormatArg* args, size_t c
         if (arg.kind_ == TFormatArg::Kind::Text) {
             result += arg.text_;
         } else if (arg.kind_ == TFormatArg::Kind::Float) {
-            if (conversion != 'f') conversion = 'g';
-            length = std::snprintf(buffer, sizeof buffer, (spec + conversion).c_str(), arg.float_);
+            // snprintf would write the decimal comma of the process's locale.
+            size_t point = spec.find('.');
+            int precision = point == spec.npos ? 6 : std::atoi(spec.c_str() + point + 1);
+            auto form = conversion == 'f' ? std::chars_format::fixed : std::chars_format::general;
+            length = int(std::to_chars(buffer, std::end(buffer), arg.float_, form, precision).ptr - buffer);
         } else {
             auto bits = uint64_t(arg.integer_);
             if (conversion == 's') conversion = 'd';
@@ -177,6 +181,28 @@ std::vector<uint8_t> HexToBytes(std::string_view text) {
     for (size_t i = 0; i < text.size() && valid(text[i]) && valid(text[i + 1]); i += 2)
         result[done++] = uint8_t(digit(text[i]) << 4 | digit(text[i + 1]));
     return result;
+}
+
+uint8_t CharCodeAt(std::string_view text, size_t index) {
+    if (index < text.size()) return uint8_t(text[index]);
+    throw EArgumentOutOfRangeException(
+        Format("String index out of range (%d).  Must be >= %d and <= %d", index + 1, 1, text.size()));
+}
+
+size_t NextCharIndex(std::string_view text, size_t index) {
+    do ++index;
+    while (index < text.size() && (uint8_t(text[index]) & 0xC0) == 0x80);
+    return index;
+}
+
+std::string DequotedStr(std::string_view text, char quote) {
+    if (!text.starts_with(quote)) return std::string(text);
+    std::string result;
+    for (size_t i = 1; i < text.size(); ++i) {
+        if (text[i] == quote && (++i == text.size() || text[i] != quote)) return result;
+        result += text[i];
+    }
+    return text.ends_with(quote) ? result : std::string(text);
 }
 
 std::string_view ExtractFirstWord(std::string_view& text, std::string_view delimiter) {

@@ -131,11 +131,9 @@ std::string TVariant::AsText() const {
             else return std::to_string(value);
         },
         [](TCurrency value) {
-            std::string text = Format("%.4f", double(value.TenThousandths) / 10000);
-            if (std::abs(value.TenThousandths) > int64_t(1) << 53) {
-                uint64_t size = value.TenThousandths < 0 ? 0 - uint64_t(value.TenThousandths) : uint64_t(value.TenThousandths);
-                text = Format("%s%u.%04u", value.TenThousandths < 0 ? "-" : "", size / 10000, size % 10000);
-            }
+            bool negative = value.TenThousandths < 0;
+            uint64_t size = negative ? 0 - uint64_t(value.TenThousandths) : uint64_t(value.TenThousandths);
+            std::string text = Format("%s%u.%04u", negative ? "-" : "", size / 10000, size % 10000);
             while (text.back() == '0') text.pop_back();
             if (text.back() == '.') text.pop_back();
             return text;

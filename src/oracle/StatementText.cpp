@@ -2,21 +2,12 @@
 
 #include <algorithm>
 
+#include "base/Lexer.h"
 #include "base/Text.h"
 
 namespace lumaris {
 
 namespace {
-
-char ClosingDelimiter(char c) {
-    switch (c) {
-        case '(': return ')';
-        case '<': return '>';
-        case '[': return ']';
-        case '{': return '}';
-        default: return c;
-    }
-}
 
 // Where the token that begins at `i` ends: a comment, a quoted name or a literal. `i`
 // itself when none begins there.

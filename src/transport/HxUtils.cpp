@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <filesystem>
 
-#include "base/Errors.h"
+#include "base/HxErrors.h"
 #include "base/Text.h"
 #include "transport/Socket.h"
 
@@ -127,6 +127,10 @@ std::string CreateTempFolder(std::string_view parent) {
 }
 
 int64_t GetUtcUnixTime() { return time(nullptr); }
+
+void RequireNoCompression(THxCompressionAlgorithm algorithm) {
+    if (algorithm != csaNone) throw EHxError(heCompressionNotSupported);
+}
 
 void THxSemaphore::Enter() {
     std::lock_guard guard(lock_);

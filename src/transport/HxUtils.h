@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/HxTypes.h"
 #include "base/Waiting.h"
 
 namespace lumaris {
@@ -36,6 +37,10 @@ std::string GetHomePath();  // "" when HOME isn't set
 std::string CreateTempFolder(std::string_view parent = {});
 
 int64_t GetUtcUnixTime();  // seconds
+
+// There is no compressor: SSH and TLS offer no compression. Raises heCompressionNotSupported
+// for any other choice than csaNone, so that no data is taken for what it isn't.
+void RequireNoCompression(THxCompressionAlgorithm algorithm);
 
 // Tells others that an object is busy. Enter never waits and may be nested; WaitFor waits
 // while a thread other than the caller's has it.

@@ -1,4 +1,5 @@
-// Hands messages to whoever wants to see them. Nothing is installed by default.
+// Hands messages to whoever wants to see them. Nothing is installed by default, and the
+// system itself logs nothing.
 #pragma once
 
 #include <exception>
@@ -12,6 +13,8 @@ class THxLogger {
 public:
     using THandler = std::function<void(std::string_view text)>;
 
+    static THxLogger& Instance();  // for those who have none of their own
+
     // The handlers are called one at a time, on the thread that logs. Install them before
     // others log.
     THandler OnLog1, OnLog2, OnLog3;  // three channels
@@ -20,7 +23,8 @@ public:
     void Log1(std::string_view text) { Call(OnLog1, text); }
     void Log2(std::string_view text) { Call(OnLog2, text); }
     void Log3(std::string_view text) { Call(OnLog3, text); }
-    void LogException(std::string_view text, std::exception_ptr error) { Call(OnLogException, text, error); }
+    // The error's message follows the text on a line of its own.
+    void LogException(std::string_view text, std::exception_ptr error);
 
 private:
     template <class F, class... Args>
@@ -31,5 +35,8 @@ private:
 
     std::mutex lock_;
 };
+
+// Appends the time and the text to log.log in the current folder.
+void WriteToLogFile(std::string_view text);
 
 }  // namespace lumaris

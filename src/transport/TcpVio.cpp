@@ -324,6 +324,7 @@ std::unique_ptr<TQVVioTcp> TQVVioTcp::Accept() {
     if (fd < 0) Fail(CannotAccept, errno);
     result->socket_ = std::make_shared<const TDescriptor>(fd);
     result->ipVersion_ = ipVersion_;
+    result->receiveTimeout_ = 0;  // as the new socket has it
     SetOption(fd, IPPROTO_TCP, TCP_NODELAY, 1);
     SetOption(fd, SOL_SOCKET, SO_KEEPALIVE, GetSocketOption(SOL_SOCKET, SO_KEEPALIVE));
     return result;

@@ -1,13 +1,17 @@
 // Small things that many rooms use: decimals, dates, hexadecimal, UTF buffers, Base64.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <random>
 #include <thread>
 
 #include "base/Base64.h"
+#include "base/BufferedFile.h"
 #include "base/Cancellation.h"
 #include "base/Dates.h"
+#include "base/Guid.h"
 #include "base/Hash.h"
 #include "base/NamedList.h"
 #include "base/Process.h"
@@ -68,6 +72,21 @@ TEST(Bcd, ComesFromVariants) {
     EXPECT_EQ(IntPower10(18), 1e18);
 }
 
+TEST(Bcd, HoldsAmounts) {
+    for (int64_t amount : {int64_t(0), int64_t(-5), int64_t(123456), INT64_MAX, INT64_MIN}) {
+        TBcd value = CurrToBcdFixed(amount);
+        EXPECT_EQ(value.Precision, 32);
+        EXPECT_EQ(value.Places(), 4);
+        EXPECT_EQ(BcdToCurrValue(value), amount);
+    }
+    EXPECT_EQ(BcdToCurrValue(BcdFromText("-1.23459")), -12345);
+    for (const char* large : {"922337203685477.5808", "1E63"})
+        EXPECT_THROW(BcdToCurrValue(BcdFromText(large)), EConvertError) << large;
+    EXPECT_EQ(LargestSmallFactorProduct(7 * 7 * 5 * 11, 100), 49u);
+    EXPECT_EQ(LargestSmallFactorProduct(2 * 2 * 3 * 5, 30), 30u);
+    EXPECT_EQ(LargestSmallFactorProduct(11, 100), 1u);
+}
+
 TEST(Dates, ReadsTheDatesOfHttp) {
     const std::pair<const char*, const char*> cases[] = {
         {"Sun, 06 Nov 1994 08:49:37 GMT", "GMT"}, {"Sun,06 Nov 1994 08:49:37 GMT", "GMT"},
@@ -92,13 +111,18 @@ TEST(Dates, MovesBetweenZones) {
     EXPECT_EQ(FormatUtcOffset(-330), "-0530");
     EXPECT_EQ(FormatUtcOffset(0, true), "GMT");
     EXPECT_EQ(DateTimeToRfc1123(AddMinutes({-1.25}, 18 * 60)), "Sat, 30 Dec 1899 00:00:00 GMT");
-    EXPECT_EQ(DateTimeToRfc1123(EncodeNthDayOfWeek(2024, 3, 0, 5)), "Sun, 31 Mar 2024 00:00:00 GMT");
+    EXPECT_EQ(DateTimeToRfc1123(EncodeNthDayOfWeek(2024, 3, 0, 5, 2)), "Sun, 31 Mar 2024 02:00:00 GMT");
     EXPECT_EQ(DateTimeToRfc1123(EncodeNthDayOfWeek(2024, 2, 5, 2)), "Fri, 09 Feb 2024 00:00:00 GMT");
 
     setenv("TZ", "XYZ-05:30", 1);
     tzset();
     EXPECT_EQ(GetUtcOffsetMinutes(), 330);
     EXPECT_EQ(DateTimeToRfc1123(InternetDateToLocal("31 Dec 1999 23:00:00 -0100")), "Sat, 01 Jan 2000 05:30:00 GMT");
+    EXPECT_EQ(DateTimeToInternetStr({35000.5}), "Sat, 28 Oct 1995 12:00:00 +0530");
+    setenv("TZ", "XYZ+05", 1);
+    tzset();
+    EXPECT_EQ(DateTimeToRfc1123(UtcToLocal({36526})), "Fri, 31 Dec 1999 19:00:00 GMT");
+    EXPECT_EQ(ToSQLTimeStamp(UtcToLocal(ToDateTime({1, 1, 1, 2, 0, 0, 0}))).Year, 1);
     unsetenv("TZ");
     tzset();
 }
@@ -109,6 +133,77 @@ TEST(Text, ReadsAndWritesHex) {
     EXPECT_EQ(HexToBytes("0G12"), (TBytes{0, 0x12}));
     EXPECT_EQ(BytesToHex(TBytes{1, 0xAB}, ":"), "01:ab");
     EXPECT_EQ(BytesToHex(HexToBytes("00ff10")), "00ff10");
+}
+
+TEST(Text, TakesQuotesOff) {
+    const char* cases[][2] = {{"'ab''c'", "ab'c"}, {"'ab'cd", "ab"}, {"'ab", "'ab"}, {"abc", "abc"}, {"'ab''", "ab'"}, {"''", ""}};
+    for (auto& [text, plain] : cases) EXPECT_EQ(DequotedStr(text, '\''), plain) << text;
+}
+
+TEST(Text, CountsCharacters) {
+    EXPECT_EQ(NextCharIndex("a€b", 1), 4u);
+    EXPECT_EQ(CharCodeAt("a€b", 4), 'b');
+    try {
+        CharCodeAt("abc", 3);
+        ADD_FAILURE();
+    } catch (const EArgumentOutOfRangeException& error) {
+        EXPECT_STREQ(error.what(), "String index out of range (4).  Must be >= 1 and <= 3");
+    }
+}
+
+TEST(Guid, ReadsItsOwnText) {
+    std::string text = "{01234567-89AB-CDEF-0123-456789ABCDEF}";
+    TGuid guid;
+    ASSERT_TRUE(TryStrToGUID(text, guid));
+    EXPECT_EQ(guid.Bytes[3], 0x67);
+    EXPECT_EQ(GUIDToStr(guid), text);
+    EXPECT_EQ(GUIDToStr(guid, false), "01234567-89ab-cdef-0123-456789abcdef");
+    for (size_t i = 0; i < text.size(); ++i) {
+        std::string damaged = text;
+        damaged[i] = '/';
+        EXPECT_FALSE(TryStrToGUID(damaged, guid)) << damaged;
+    }
+    EXPECT_FALSE(TryStrToGUID(text.substr(1, 36), guid));
+}
+
+// Whatever is done to the file, it does what a plain text in memory does.
+TEST(BufferedFile, IsReadAndWrittenAnywhere) {
+    std::string name = std::filesystem::temp_directory_path() / Format("lumaris%d", getpid()), expected;
+    std::mt19937 random(3);
+    {
+        TBufferedFileStream file(name, "w+b", 64);
+        size_t at = 0;
+        for (int i = 0; i < 20000; ++i) {
+            std::string piece(random() % 100, char('a' + i % 26));
+            switch (random() % 4) {
+                case 0:
+                    file.Write(AsBytes(piece));
+                    if (expected.size() < at + piece.size()) expected.resize(at + piece.size());
+                    expected.replace(at, piece.size(), piece);
+                    at += piece.size();
+                    break;
+                case 1:
+                    piece.resize(file.Read({reinterpret_cast<uint8_t*>(piece.data()), piece.size()}));
+                    ASSERT_EQ(piece, expected.substr(at, piece.size()));
+                    at += piece.size();
+                    break;
+                case 2:
+                    at = random() % (expected.size() + 1);
+                    ASSERT_EQ(file.Seek(int64_t(at)), int64_t(at));
+                    break;
+                case 3:
+                    if (random() % 20) break;
+                    expected.resize(at + random() % 50);
+                    file.SetSize(int64_t(expected.size()));
+            }
+        }
+        EXPECT_EQ(file.Seek(0, SEEK_END), int64_t(expected.size()));
+    }
+    TBytes all(expected.size() + 1);
+    EXPECT_EQ(TBufferedFileStream(name, "rb", 4096).Read(all), expected.size());
+    EXPECT_EQ(AsText(all).substr(0, expected.size()), expected);
+    std::filesystem::remove(name);
+    EXPECT_THROW(TBufferedFileStream(name, "rb", 64), EError);
 }
 
 TEST(Text, NeverSplitsACharacter) {
@@ -204,6 +299,31 @@ TEST(NamedList, FindsNamesInAnyCase) {
     EXPECT_EQ(list.Get("Cookie"), "2");
 }
 
+TEST(NamedList, RefusesDuplicatesOnceSorted) {
+    struct TCounted : TNamedList<int> {
+        int Changes = 0;
+        void Changed() override { ++Changes; }
+    } list;
+    list.BeginUpdate();
+    for (const char* name : {"d", "B", "b"}) list.Add(name, int(list.Count()));
+    list.EndUpdate();
+    EXPECT_EQ(list.Changes, 1);
+    list.Remove("b");
+    list.Sort();
+    list.Set("C", 3);
+    EXPECT_EQ(list[1].first, "C");
+    EXPECT_EQ(list.Get("D"), 0);
+    EXPECT_EQ(list.Find("a"), nullptr);
+    EXPECT_EQ(list.Find("e"), nullptr);
+    try {
+        list.Add("c", 4);
+        ADD_FAILURE();
+    } catch (const EError& error) {
+        EXPECT_STREQ(error.what(), "String \"c\" is already in the list");
+    }
+    EXPECT_EQ(list.Count(), 3u);
+}
+
 TEST(Hash, MatchesThePublishedValues) {
     std::string_view text = "Four score and seven years ago";
     auto start = uint32_t(-3 * int(text.size()));  // the published function counts each byte once
@@ -215,9 +335,11 @@ TEST(Hash, MatchesThePublishedValues) {
 TEST(Process, KnowsItself) {
     EXPECT_EQ(GetModuleFileName(), "base_tests");
     EXPECT_TRUE(GetModuleDirectory().ends_with('/'));
-    FILE* pipe = popen("id -un", "r");
-    char name[100] = {};
-    ASSERT_TRUE(fgets(name, sizeof name, pipe));
+    FILE* pipe = popen("id -un; uname -n", "r");
+    char output[400] = {};
+    EXPECT_GT(fread(output, 1, sizeof output - 1, pipe), 0u);
     pclose(pipe);
-    EXPECT_EQ(GetProcessOwner() + "\n", name);
+    EXPECT_EQ(GetProcessOwner() + "\n" + GetLocalHostName() + "\n", output);
+    EXPECT_TRUE(IsMainThread());
+    std::thread([] { EXPECT_FALSE(IsMainThread()); }).join();
 }

@@ -1,7 +1,12 @@
 // What stands on a transport: handlers, web connections, servers.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+#include <regex>
+
 #include "Peer.h"
+#include "transport/HxUtils.h"
 #include "transport/Logger.h"
 #include "transport/TcpServer.h"
 #include "transport/VioHandler.h"
@@ -166,5 +171,24 @@ TEST(Logger, CallsItsHandlers) {
     logger.Log1("a");
     logger.Log2("b");
     logger.LogException("c", nullptr);
-    EXPECT_EQ(seen, "bc.");
+    logger.LogException("d", std::make_exception_ptr(EError("why")));
+    EXPECT_EQ(seen, "bc.d\r\nwhy!");
+}
+
+TEST(Logger, AppendsWholeLines) {
+    auto before = std::filesystem::current_path();
+    std::filesystem::path folder = CreateTempFolder();
+    std::filesystem::current_path(folder);
+    std::vector<std::thread> threads;
+    for (const char* text : {"one", "two", "three"})
+        threads.emplace_back([text] { for (int i = 0; i < 50; ++i) WriteToLogFile(text); });
+    for (auto& thread : threads) thread.join();
+    std::filesystem::current_path(before);
+
+    std::ifstream file(folder / "log.log");
+    int lines = 0;
+    for (std::string line; std::getline(file, line); ++lines)
+        EXPECT_TRUE(std::regex_match(line, std::regex("\\d{4}-\\d\\d-\\d\\d \\d\\d:\\d\\d:\\d\\d\t(one|two|three)\r"))) << line;
+    EXPECT_EQ(lines, 150);
+    std::filesystem::remove_all(folder);
 }

@@ -8,8 +8,8 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "base/Errors.h"
 #include "transport/DhGroups.h"
+#include "transport/HxCollections.h"
 
 using namespace lumaris;
 
@@ -53,6 +53,63 @@ TEST(HxUtils, MakesPrivateFolders) {
     EXPECT_EQ(status.st_mode & 0777, 0700u);
     std::filesystem::remove_all(parent);
     EXPECT_THROW(CreateTempFolder(parent), EError);
+}
+
+TEST(HxUtils, RefusesCompression) {
+    RequireNoCompression(csaNone);
+    try {
+        RequireNoCompression(csaZLib);
+        ADD_FAILURE();
+    } catch (const EHxError& error) {
+        EXPECT_EQ(error.ErrorCode(), heCompressionNotSupported);
+    }
+}
+
+TEST(HxCollections, AreOneText) {
+    struct TItem {
+        std::string Name;
+        std::string GetAsString() const { return Name; }
+        void SetAsString(std::string_view text) {
+            if (text == "bad") throw EError("bad");
+            Name = text;
+        }
+    };
+    THxCollection<TItem> list;
+    int changes = 0;
+    list.OnChanged = [&] { ++changes; };
+    list.SetAsString(" a , ,b");
+    list.SetAsString("a,b");
+    EXPECT_EQ(list.GetAsString(), "a,b");
+    EXPECT_EQ(changes, 1);
+    EXPECT_THROW(list.SetAsString("c,bad"), EError);
+    EXPECT_EQ(list.Count(), 2u);
+    THxCollection<TItem> copy = list;
+    copy.Clear();
+    EXPECT_EQ(changes, 1);
+    list = copy;
+    EXPECT_EQ(list.GetAsString(), "");
+    EXPECT_EQ(changes, 2);
+}
+
+TEST(HxCollections, CopyTheirObjects) {
+    struct TBase {
+        virtual ~TBase() = default;
+        virtual std::unique_ptr<TBase> Clone() const = 0;
+        int Value = 0;
+    };
+    struct TDerived : TBase {
+        std::unique_ptr<TBase> Clone() const override { return std::make_unique<TDerived>(*this); }
+    };
+    THxPersistentObjectList<TBase> list;
+    list.Add(std::make_unique<TDerived>());
+    THxPersistentObjectList<TBase> copy = list;
+    list[0].Value = 5;
+    EXPECT_EQ(copy[0].Value, 0);
+    copy = list;
+    list.Clear();
+    EXPECT_EQ(copy[0].Value, 5);
+    EXPECT_NE(dynamic_cast<TDerived*>(&copy[0]), nullptr);
+    EXPECT_THROW(copy.Add(nullptr), EHxError);
 }
 
 TEST(HxUtils, WaitsWhileOthersAreBusy) {
