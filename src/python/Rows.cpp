@@ -1,7 +1,9 @@
 #include "python/Rows.h"
 
 #include "base/Text.h"
+#include "oracle/NumberConverters.h"
 #include "oravalues/DateTime.h"
+#include "oravalues/Number.h"
 #include "python/DateTime.h"
 #include "python/Errors.h"
 #include "python/Types.h"
@@ -128,6 +130,12 @@ struct TRowReader::TReaders {
         return blob ? NewBinary(reinterpret_cast<const char*>(blob->Contents().data()), blob->Contents().size()) : NewNone();
     }
 
+    // A NUMBER asked for as int, without its fraction: all its digits, however many.
+    static PyObject* WholeNumber(const TColumn& column, const uint8_t* record) {
+        std::string text = NumberToText(OCINumberBytes(record + column.ValueOffset));
+        return PyLong_FromString(text.substr(0, text.find('.')).c_str(), nullptr, 10);
+    }
+
     static PyObject* NoFloat(const TColumn&, const uint8_t*) { throw EError("cannot create `float` from the value"); }
     static PyObject* NoText(const TColumn&, const uint8_t*) { throw EError("cannot create Unicode object from the value"); }
     static PyObject* NoBytes(const TColumn&, const uint8_t*) { throw EError("cannot create bytes object from the value"); }
@@ -196,7 +204,9 @@ TRowReader::TRowReader(TOCIRecordSet& recordSet) {
         if (!field.Visible || field.HasParent()) continue;
         TColumn column{&field, nullptr, field.DataOffset, field.Offset, field.NullOffset, {}, &recordSet, nullptr, {}};
         column.Name = Check(PyUnicode_DecodeUTF8(field.Name.data(), Py_ssize_t(field.Name.size()), "replace"));
-        if (field.OnDemandConverter) {
+        if (field.DataType == fdtNumber && field.GetDataType() == fdtInt64) {
+            column.Read = TReaders::WholeNumber;
+        } else if (field.OnDemandConverter) {
             column.Read = TReaders::Convert;
             column.ReadConverted = TReaders::FindConverted(field.GetDataType());
             column.Converted.resize(size_t(recordSet.GetValueBufferSize(field)) + 2);

@@ -157,8 +157,7 @@ class CursorTest(DatabaseTest):
         self.assertEqual(self.query("select n from t"), [("12345678901234567890123456789012345678",)])
         self.cursor.cleartypecast()
         self.cursor.addtypecast("N", int)
-        self.cursor.execute("update t set n = 1234567890123456789")
-        self.assertEqual(self.query("select n from t"), [(1234567890123456789,)])
+        self.assertEqual(self.query("select n from t"), [(12345678901234567890123456789012345678,)])
 
     def test_casting_large_values_cuts_nothing(self):
         self.table("c clob, b blob")
