@@ -4,7 +4,7 @@ import pathlib
 import sys
 import unittest
 
-sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "server"))
+sys.path.append(str(pathlib.Path(__file__).parents[1] / "server"))
 
 import launch  # noqa: E402
 import oracle  # noqa: E402

@@ -7,9 +7,8 @@ import sys
 import time
 import unittest
 
-import launch
+from support import DatabaseTest, launch, parameters
 import oracle
-from support import DatabaseTest, parameters
 
 
 def memory():
