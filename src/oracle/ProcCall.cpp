@@ -99,7 +99,13 @@ void* FindProcedure(TDescriber& describer, TOCICommand& command, std::string nam
 
         void* object = describer.Result();
         uint32_t kind = describer.Get(object, oci::AttrParamType);
-        if (kind == oci::KindProcedure || kind == oci::KindFunction) return overload > 1 ? nullptr : object;
+        if (kind == oci::KindProcedure || kind == oci::KindFunction) {
+            if (overload <= 1) return object;
+            // Only packages and types have more than one of a name.
+            if (parts.Parts.size() < 2 || describer.Ask(parts.First(1)) != oci::Success) return nullptr;
+            object = describer.Result();
+            kind = describer.Get(object, oci::AttrParamType);
+        }
         if (kind == oci::KindSynonym) {
             std::string target = info.QuoteIfNeed(describer.GetText(object, oci::AttrSchemaName)) + "." +
                                  info.QuoteIfNeed(describer.GetText(object, oci::AttrName));
