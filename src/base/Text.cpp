@@ -126,22 +126,29 @@ double ToDouble(std::string_view text) {
     return value;
 }
 
-std::string DoubleToText(double value) {
+namespace {
+
+// to_chars knows no locale: snprintf would write the decimal comma of the process's.
+template <class T>
+std::string RealToText(T value) {
     if (std::isnan(value)) return "NAN";
     if (std::isinf(value)) return value < 0 ? "-INF" : "INF";
-    char buffer[32];
-    std::snprintf(buffer, sizeof buffer, "%.15g", value);
-    char* exponent = std::strchr(buffer, 'e');
-    if (!exponent) return buffer;
+    char buffer[64];
+    auto written = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, 15);
+    std::string result(buffer, written.ptr);
+    size_t exponent = result.find('e');
+    if (exponent == result.npos) return result;
     // "1e+20" is written 1E20.
-    std::string result(buffer, exponent);
-    result += 'E';
-    ++exponent;
-    if (*exponent == '-') result += '-';
-    ++exponent;
-    while (*exponent == '0') ++exponent;
-    return result + exponent;
+    result[exponent++] = 'E';
+    size_t sign = result[exponent] == '-';
+    size_t zeros = result.find_first_not_of('0', exponent + 1) - exponent - 1;
+    return result.erase(exponent + sign, zeros + 1 - sign);
 }
+
+}  // namespace
+
+std::string DoubleToText(double value) { return RealToText(value); }
+std::string ExtendedToText(long double value) { return RealToText(value); }
 
 std::string ToHex(const uint8_t* bytes, size_t count) {
     static constexpr char digits[] = "0123456789ABCDEF";
