@@ -186,7 +186,7 @@ int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& 
         if (length < offset) return svc.Guard(error, nullptr, []() -> int32_t { throw EDBError(1, "Unknown error 1"); });
         size_t count = std::min<size_t>(polling ? size : amount, length - offset);
         count = std::min({count, size_t(size), Locator.size() - std::min(Locator.size(), size_t(102) + offset)});
-        std::memcpy(buffer, Locator.data() + 102 + offset, count);
+        if (count) std::memcpy(buffer, Locator.data() + 102 + offset, count);
         amount = uint32_t(count);
         return Success;
     }
@@ -239,7 +239,7 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
     if (convert) {
         TBytes text = TEncoding::Convert(*data, *caller, call.Received);
         count = std::min<size_t>(text.size(), size);
-        std::memcpy(buffer, text.data(), count);
+        if (count) std::memcpy(buffer, text.data(), count);
     }
     amount = uint32_t(count) / least;
     return Success;

@@ -74,7 +74,7 @@ uint32_t NarrowText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&)
 uint32_t ConvertAnyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     TBytes text = TEncoding::Convert(*d.Wire, *d.Caller, value);
     size_t count = std::min<size_t>(text.size(), d.Capacity) / d.Unit;
-    std::memcpy(cell, text.data(), count * d.Unit);
+    if (count) std::memcpy(cell, text.data(), count * d.Unit);
     return EndText(d, cell, count);
 }
 

@@ -165,6 +165,8 @@ void TNetStmt::StoreRow(uint32_t position) {
 }
 
 void TNetStmt::StoreValue(TColumn& column, uint32_t position, TByteView value, int16_t indicator) {
+    static constexpr uint8_t Nothing = 0;
+    if (!value.data()) value = {&Nothing, 0};  // an empty value has an address too
     const TNetParam& define = *column.Define;
     const TNetBuffers& buffers = define.Buffers;
     uint32_t length = 0;

@@ -419,6 +419,94 @@ TEST_P(Direct, NationalAndWideTextKeepTheirCharacters) {
     for (int i = 0; i < 2; ++i) EXPECT_EQ(std::u16string(out[i], lengths[i]), wide) << i;
 }
 
+// The caller's side of a value in pieces.
+struct TPieces {
+    std::string Value;
+    size_t Sent = 0;
+    char Buffer[1000];
+    uint32_t Length = 0;
+    int16_t Null = 0;
+
+    static int32_t Give(void* context, void*, uint32_t, uint32_t, void** buffer, uint32_t* length, uint8_t* piece, void** indicator) {
+        auto& p = *static_cast<TPieces*>(context);
+        *length = uint32_t(std::min<size_t>(sizeof p.Buffer, p.Value.size() - p.Sent));
+        *buffer = p.Value.data() + p.Sent;
+        p.Sent += *length;
+        *piece = p.Sent == p.Value.size() ? 3 : 2;
+        *indicator = &p.Null;
+        return -24200;
+    }
+    static int32_t Take(void* context, void*, uint32_t, void** buffer, uint32_t** length, uint8_t*, void** indicator, uint16_t**) {
+        auto& p = *static_cast<TPieces*>(context);
+        p.Value.append(p.Buffer, p.Length);
+        p.Length = sizeof p.Buffer;
+        *buffer = p.Buffer;
+        *length = &p.Length;
+        *indicator = &p.Null;
+        return -24200;
+    }
+};
+
+TEST_P(Direct, LongValuesTravelInPieces) {
+    Run("create table long_t (id number, l long)");
+    TPieces in, out;
+    for (int i = 0; i < 20000; ++i) in.Value += std::to_string(i) + " ";
+    TDirectStatement insert(S, "insert into long_t values (:id, :l)");
+    int32_t id = 1;
+    insert.Bind("id", &id, 4, oci::TypeInteger);
+    void* bind = insert.Bind("l", nullptr, 0x7FFFFFFF, oci::TypeLong);
+    S.Api.OCIBindDynamic(bind, S.Err, &in, reinterpret_cast<void*>(TPieces::Give), nullptr, nullptr);
+    ASSERT_EQ(insert.Execute(), 0) << S.ErrorText();
+
+    TDirectStatement query(S, "select l from long_t");
+    ASSERT_EQ(query.Execute(), 0) << S.ErrorText();
+    void* define = query.Define(1, nullptr, 0x7FFFFFFF, oci::TypeLong);
+    S.Api.OCIDefineDynamic(define, S.Err, &out, reinterpret_cast<void*>(TPieces::Take));
+    ASSERT_GE(query.Fetch(), 0) << S.ErrorText();
+    out.Value.append(out.Buffer, out.Length);
+    EXPECT_EQ(out.Value, in.Value);
+}
+
+TEST_P(Direct, ProceduresAreDescribedAndTakeArrays) {
+    Run("create package pk as type names is table of varchar2(10) index by binary_integer; "
+        "procedure put(a in names, n out number, b in out names); end;");
+    Run("create package body pk as procedure put(a in names, n out number, b in out names) is begin "
+        "n := a.count; b(1) := a(2); b(2) := a(1); end; end;");
+    void *describe = S.Handle(oci::HandleDescribe), *object = nullptr, *arguments = nullptr, *argument = nullptr;
+    std::string name = "pk.put";
+    ASSERT_EQ(S.Api.OCIDescribeAny(S.Svc, S.Err, name.data(), uint32_t(name.size()), 1, 1, 0, describe), 0) << S.ErrorText();
+    constexpr uint32_t AttrParam = 124, AttrListArguments = 108, AttrCount = 121, AttrIoMode = 213;
+    S.Api.OCIAttrGet1(describe, oci::HandleDescribe, &object, nullptr, AttrParam, S.Err);
+    ASSERT_EQ(S.Api.OCIAttrGet1(object, oci::DescriptorParam, &arguments, nullptr, AttrListArguments, S.Err), 0);
+    uint16_t count = 0;
+    S.Api.OCIAttrGet1(arguments, oci::DescriptorParam, &count, nullptr, AttrCount, S.Err);
+    ASSERT_EQ(count, 3);
+    S.Api.OCIParamGet(arguments, oci::DescriptorParam, S.Err, &argument, 2);
+    const char* text = nullptr;
+    uint32_t size = 0;
+    uint8_t mode = 9;
+    S.Api.OCIAttrGet1(argument, oci::DescriptorParam, &text, &size, oci::AttrName, S.Err);
+    S.Api.OCIAttrGet1(argument, oci::DescriptorParam, &mode, nullptr, AttrIoMode, S.Err);
+    EXPECT_EQ(std::string(text, size), "N");
+    EXPECT_EQ(mode, 1);
+    S.Api.OCIHandleFree(describe, oci::HandleDescribe);
+
+    TDirectStatement block(S, "begin pk.put(:a, :n, :b); end;");
+    char a[2][11] = {"one", "two"}, b[3][11] = {};
+    uint32_t used[2] = {2, 0};
+    int32_t n = 0;
+    void* bind = nullptr;
+    block.Bind("n", &n, 4, oci::TypeInteger);
+    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "a", 1, a, 11, 5, nullptr, nullptr, nullptr, 2, &used[0], 0);
+    S.Api.OCIBindArrayOfStruct(bind, S.Err, 11, 0, 0, 0);
+    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "b", 1, b, 11, 5, nullptr, nullptr, nullptr, 3, &used[1], 0);
+    S.Api.OCIBindArrayOfStruct(bind, S.Err, 11, 0, 0, 0);
+    ASSERT_EQ(block.Execute(), 0) << S.ErrorText();
+    EXPECT_EQ(n, 2);
+    EXPECT_STREQ(b[0], "two");
+    EXPECT_STREQ(b[1], "one");
+}
+
 INSTANTIATE_TEST_SUITE_P(Servers, Direct,
                          testing::Values(TServerKind{"Release11_1", {"--level", "11"}}, TServerKind{"Release11_2", {"--level", "12"}},
                                          TServerKind{"Release19", {"--level", "18"}}, TServerKind{"Release23", {"--level", "25"}},

@@ -198,4 +198,29 @@ TEST(Statements, ReturnedRowsStayWithinTheirCells) {
     EXPECT_STREQ(text, "x");
 }
 
+// Servers before release 10 take parse and execution, description and fetch apart, and
+// send an indicator behind each value.
+TEST(Statements, OldServersAreAskedInSeparateCalls) {
+    TTapedSession session(8);
+    session.Svc.ServerVersion = 9020;
+    std::string described = "08 0102 02 00 0A 00 0116 00 00 00 00 00 00 00 01 00 0101 014E 00 00 "
+                            "01 00 00 00 0105 00 00 00 00 00 01 0105 01 00 0101 0154 00 00 09";
+    std::string rows = "06 00 00 00 00 00 00 00 07 02C12B 00 026162 00 07 00 8101 026364 00" + std::string(NoMore);
+    session.Answer({"08 0105 09", "04 00 00 00 00 0105 00 03" ZEROS, described, rows, "09"});
+    {
+        TNetStmt statement(&session.Env);
+        statement.SvcCtx = &session.Svc;
+        statement.Prepare(nullptr, "select n, t from x");
+        ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
+        TTwoColumns values;
+        values.Define(statement);
+        ASSERT_EQ(statement.Fetch(&session.Error, 8), 100) << session.Error.ErrorText;
+        EXPECT_EQ(values.Rows(2), "42|ab -|cd ");
+    }
+    std::string calls;
+    const TBytes& sent = session.Tape.Output;
+    for (size_t at = 0; at < sent.size(); at += LoadBE<uint16_t>(&sent[at])) calls += std::to_string(sent[at + 11]) + " ";
+    EXPECT_EQ(calls, "2 71 98 71 ");
+}
+
 }  // namespace lumaris
