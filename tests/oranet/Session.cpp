@@ -5,6 +5,7 @@
 #include "base/Text.h"
 #include "oranet/Statement.h"
 
+#include <atomic>
 #include <chrono>
 #include <thread>
 
@@ -145,6 +146,41 @@ TEST(Session, BreakEndsAStatement) {
         breaker.join();
         EXPECT_EQ(session.Run("CREATE TABLE T (N NUMBER)"), 0) << session.Error.ErrorText;
     }
+}
+
+// A marker must never land inside a packet that is being written.
+TEST(Session, BreaksWhileSending) {
+    TStandIn server({"--encryption", "17", "--integrity", "5"});
+    TSession session(server.Address());
+    ASSERT_EQ(session.Logon(), 0) << session.Error.ErrorText;
+    ASSERT_EQ(session.Run("CREATE TABLE T (S VARCHAR2(4000))"), 0) << session.Error.ErrorText;
+    constexpr uint32_t rows = 300, width = 2000;
+    std::string values(rows * width, 'x');
+
+    std::atomic<bool> done = false;
+    std::thread breaker([&] {
+        TNetErrorHandle error(&session.Env);
+        while (!done) {
+            session.Svc.Break(&error);
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    });
+    for (int i = 0; i < 20; i++) {
+        TNetStmt statement(&session.Env);
+        statement.SvcCtx = &session.Svc;
+        TNetBuffers buffers;
+        buffers.DataType = 1;
+        buffers.Value = reinterpret_cast<uint8_t*>(values.data());
+        buffers.ValueSize = buffers.ValueSkip = width;
+        EXPECT_EQ(statement.Prepare(&session.Error, "INSERT INTO T VALUES (:1)"), 0);
+        EXPECT_EQ(statement.BindByPos(&session.Error, 1, buffers), 0);
+        int32_t status = statement.Execute(&session.Error, rows);
+        EXPECT_TRUE(status == 0 || session.Error.ErrorCode == 1013) << session.Error.ErrorText;
+    }
+    done = true;
+    breaker.join();
+    session.Run("BEGIN NULL; END;");  // the last break may have come too late for its call
+    EXPECT_EQ(session.Run("BEGIN NULL; END;"), 0) << session.Error.ErrorText;
 }
 
 TEST(Session, NeedsALogon) {

@@ -120,5 +120,7 @@ class Packets:
                 break
             if kind == DATA and body[0:2] == b"\x00\x40":
                 raise ClientGone()
+            if self.sealer and kind == DATA and len(body) > 2:
+                self.sealer.open(body[2:])  # dropped, but its key stream is used up
         if self.sealer:
             self.sealer.reset()
