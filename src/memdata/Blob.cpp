@@ -80,6 +80,7 @@ uint64_t TBlob::Read(uint64_t position, std::span<uint8_t> dest) {
 }
 
 void TBlob::Write(uint64_t position, TByteView bytes) {
+    CheckValue();  // what is not overwritten stays
     KeepOld();
     OwnData().Write(position, bytes);
 }

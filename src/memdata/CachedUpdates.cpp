@@ -16,14 +16,12 @@ void TMemData::SetCachedUpdates(bool on) {
 }
 
 void TMemData::AddCacheItem(TItem* item) {
-    cacheItems_->push_back({item, nullptr, cacheItems_->empty() ? 1 : cacheItems_->back().Number + 1});
+    const uint32_t number = cacheItems_->empty() ? 1 : cacheItems_->rbegin()->first + 1;
+    (*cacheItems_)[number] = {item, nullptr};
 }
 
-// The first entry from this number on, or nullptr.
-TCacheItem* TMemData::CacheItemFrom(uint32_t number) const {
-    const auto entry = std::lower_bound(cacheItems_->begin(), cacheItems_->end(), number,
-                                        [](const TCacheItem& e, uint32_t n) { return e.Number < n; });
-    return entry == cacheItems_->end() ? nullptr : &*entry;
+TMemData::TCacheItems::iterator TMemData::FindCacheItem(const TItem* item) const {
+    return std::find_if(cacheItems_->begin(), cacheItems_->end(), [&](const auto& entry) { return entry.second.Item == item; });
 }
 
 // A copy of the record with references of its own.
@@ -41,11 +39,9 @@ void TMemData::FreeCopy(TItem*& item) {
     BlockMan().FreeItem(std::exchange(item, nullptr));
 }
 
-void TMemData::RemoveCacheItem(TItem* item) {
-    const auto entry = std::find_if(cacheItems_->begin(), cacheItems_->end(),
-                                    [&](const TCacheItem& e) { return e.Item == item; });
+void TMemData::RemoveCacheItem(TCacheItems::iterator entry) {
     if (entry == cacheItems_->end()) return;
-    FreeCopy(entry->RestoreItem);
+    FreeCopy(entry->second.RestoreItem);
     cacheItems_->erase(entry);
 }
 
@@ -55,16 +51,18 @@ void TMemData::PrepareCachedUpdate(TItem* item) {
     item->UpdateResult = urNone;
     if (isNew) return;
     item->Status = isUpdated;
+    TItem* restoreItem = item->Rollback ? FindCacheItem(item)->second.RestoreItem : nullptr;
     if (!item->Rollback) item->Rollback = CopyItem(item);
     if (!HasBlobFields()) return;
-    // The caller edits blobs in place: at the first change the copy, which still shares
-    // them, gets their old contents.
+    // The caller edits blobs in place: at the first change the copies that still share
+    // one get its old contents.
     for (const auto& field : FieldDescs()) {
         if (!field->IsBlob || !field->InRecord()) continue;
         auto* blob = static_cast<TBlob*>(SlotObject(field->Value(item->Record())));
-        uint8_t* oldSlot = field->Value(item->Rollback->Record());
-        if (!blob || !blob->HasRollback() || SlotObject(oldSlot) != blob) continue;
-        SetSlotObject(oldSlot, blob->Clone(true));
+        if (!blob || !blob->HasRollback()) continue;
+        for (TItem* copy : {item->Rollback, restoreItem})
+            if (copy && SlotObject(field->Value(copy->Record())) == blob)
+                SetSlotObject(field->Value(copy->Record()), blob->Clone(true));
         blob->Commit();
     }
 }
@@ -102,7 +100,7 @@ void TMemData::RevertItem(TItem* item) {
 void TMemData::RevertRecord() {
     TItem* item = currentItem_;
     if (!item || item->Status == isUnmodified) return;
-    RemoveCacheItem(item);
+    RemoveCacheItem(FindCacheItem(item));
     RevertItem(item);
     RenumberAll();
 }
@@ -111,8 +109,8 @@ void TMemData::CancelUpdates() {
     if (cacheItems_->empty()) return;
     if (OnBeforeCancelUpdates) OnBeforeCancelUpdates();
     while (!cacheItems_->empty()) {
-        TItem* item = cacheItems_->front().Item;
-        RemoveCacheItem(item);
+        TItem* item = cacheItems_->begin()->second.Item;
+        RemoveCacheItem(cacheItems_->begin());
         RevertItem(item);
     }
     RenumberAll();
@@ -124,7 +122,7 @@ void TMemData::CachedDelete() {
     const bool wasOmitted = OmitRecord(item);
     TItem* next = item->Next;
     if (item->Status == isAppended && item->UpdateResult != urApplied) {
-        RemoveCacheItem(item);
+        RemoveCacheItem(FindCacheItem(item));
         DeleteItem(item);
         return ShiftNumbers(next, wasOmitted ? 0 : -1);
     }
@@ -139,7 +137,7 @@ void TMemData::CachedDelete() {
 
 void TMemData::DiscardRecordUpdate(const uint8_t* record) {
     if (!currentItem_) throw EAssertionFailed("No current record (MemData)");
-    RemoveCacheItem(currentItem_);
+    RemoveCacheItem(FindCacheItem(currentItem_));
     FreeCopy(currentItem_->Rollback);
     currentItem_->Status = isUnmodified;
     currentItem_->UpdateResult = urNone;
@@ -148,22 +146,21 @@ void TMemData::DiscardRecordUpdate(const uint8_t* record) {
 
 bool TMemData::GetUpdatesPending() const {
     return std::any_of(cacheItems_->begin(), cacheItems_->end(),
-                       [](const TCacheItem& entry) { return entry.Item->UpdateResult != urApplied; });
+                       [](const auto& entry) { return entry.second.Item->UpdateResult != urApplied; });
 }
 
 bool TMemData::HasPendingUpdateOrDelete() const {
-    return std::any_of(cacheItems_->begin(), cacheItems_->end(), [](const TCacheItem& entry) {
-        return entry.Item->Status != isAppended && entry.Item->UpdateResult != urApplied;
+    return std::any_of(cacheItems_->begin(), cacheItems_->end(), [](const auto& entry) {
+        return entry.second.Item->Status != isAppended && entry.second.Item->UpdateResult != urApplied;
     });
 }
 
-// Hands one change to the handler. Returns whether it moved the record in the order.
+// Hands one change to the handler. Returns whether that changed the record.
 bool TMemData::ApplyItem(uint32_t number, TUpdateRecAction& action) {
-    TItem* item = CacheItemFrom(number)->Item;
+    TItem* item = cacheItems_->at(number).Item;
     const TItemStatus status = item->Status;
-    const bool isLast = std::none_of(cacheItems_->begin(), cacheItems_->end(), [&](const TCacheItem& entry) {
-        return entry.Number > number && entry.Item->Status == status;
-    });
+    const bool isLast = std::none_of(cacheItems_->upper_bound(number), cacheItems_->end(),
+                                     [&](const auto& entry) { return entry.second.Item->Status == status; });
     TRecordBuffer own(*this);
     uint8_t* record = newItemBuf_ ? newItemBuf_ : own.Get();
     const size_t size = size_t(RecordSize());
@@ -174,12 +171,12 @@ bool TMemData::ApplyItem(uint32_t number, TUpdateRecAction& action) {
         OnApplyRecord(status == isUpdated ? ukUpdate : status == isAppended ? ukInsert : ukDelete, action, isLast);
 
     // The handler may have closed the data, taken back the change, or changed the record.
-    if (!Active() || !HasCacheItem(number) || status == isDeleted || action == urSkip) return false;
-    const bool moves = CompareRecords(record, item->Record()) != 0;
+    if (!Active() || !cacheItems_->contains(number) || status == isDeleted || action == urSkip) return false;
+    if (std::memcmp(item->Record(), record, size) == 0) return false;
     std::memcpy(item->Record(), record, size);
     item->FilterResult = fsNotChecked;
-    if (moves) MoveSortedItem(item);
-    return moves;
+    MoveSortedItem(item);
+    return true;
 }
 
 void TMemData::SetUpdateResult(TCacheItem& entry, TUpdateRecAction result) {
@@ -195,53 +192,49 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
     if (!CachedUpdates()) return;
     static constexpr TUpdateRecKinds kindOf[] = {0, 1 << ukUpdate, 1 << ukInsert, 1 << ukDelete};  // by status
     const TRecBookmark place = GetBookmark();
-    bool moved = false;
+    bool changed = false;
     uint32_t firstSuspended = 0;
-    uint32_t number = 0;
-    while (TCacheItem* entry = CacheItemFrom(number)) {
-        number = entry->Number;
-        if (entry->Item->UpdateResult == urApplied || !(kinds & kindOf[entry->Item->Status])) {
-            ++number;
+    // By numbers, since the handler may remove entries.
+    for (auto entry = cacheItems_->begin(); entry != cacheItems_->end();) {
+        const uint32_t number = entry->first;
+        TItem* item = entry->second.Item;
+        if (item->UpdateResult == urApplied || !(kinds & kindOf[item->Status])) {
+            ++entry;
             continue;
         }
-        SetCurrentItem(entry->Item);  // and it stays there when the handler raises
+        SetCurrentItem(item);  // and it stays there when the handler raises
         TUpdateRecAction action = urFail;
-        moved |= ApplyItem(number, action);
+        changed |= ApplyItem(number, action);
         if (!Active()) return;
-        if (!HasCacheItem(number)) {
-            ++number;
-            continue;
-        }
+        entry = cacheItems_->upper_bound(number);
+        if (!cacheItems_->contains(number)) continue;
         if (action == urSuspended) {
-            CacheItemFrom(number)->Item->UpdateResult = action;
+            item->UpdateResult = action;
             if (!firstSuspended) firstSuspended = number;
-            ++number;
             continue;
         }
         // The suspended ones before it share its fate.
-        const uint32_t first = firstSuspended ? firstSuspended : number;
-        for (TCacheItem* each = CacheItemFrom(first); each && each->Number <= number;
-             each = CacheItemFrom(each->Number + 1))
-            if (each->Item->UpdateResult == urSuspended || each->Number == number) SetUpdateResult(*each, action);
+        const auto first = cacheItems_->lower_bound(firstSuspended ? firstSuspended : number);
+        for (auto each = first; each != entry; ++each)
+            if (each->second.Item->UpdateResult == urSuspended || each->first == number)
+                SetUpdateResult(each->second, action);
         firstSuspended = 0;
-        number = action == urRetry ? first : number + 1;
+        if (action == urRetry) entry = first;
     }
     if (OnUpdatesApplied) OnUpdatesApplied();
     if (HasItem(place)) SetCurrentItem(place.Item);
     else if (!place.Item) currentItem_ = nullptr;
-    if (moved) RenumberAll();
+    if (changed) RenumberAll();
     if (OnAfterApplyUpdates) OnAfterApplyUpdates();
 }
 
 void TMemData::CommitUpdates() {
     if (GetUpdatesPending()) ApplyUpdates(ukAll);
-    for (size_t i = 0; i < cacheItems_->size();) {
-        TItem* item = (*cacheItems_)[i].Item;
-        if (item->UpdateResult != urApplied) {
-            ++i;
-            continue;
-        }
-        RemoveCacheItem(item);
+    for (auto entry = cacheItems_->begin(); entry != cacheItems_->end();) {
+        const auto applied = entry++;
+        TItem* item = applied->second.Item;
+        if (item->UpdateResult != urApplied) continue;
+        RemoveCacheItem(applied);
         if (item->Status == isDeleted) {
             DeleteItem(item);
         } else {
@@ -251,11 +244,12 @@ void TMemData::CommitUpdates() {
             item->FilterResult = fsNotChecked;
         }
     }
+    RenumberAll();  // the filter may look at the status
 }
 
 void TMemData::RestoreUpdates() {
     if (!CachedUpdates()) return;
-    for (TCacheItem& entry : *cacheItems_) {
+    for (auto& [number, entry] : *cacheItems_) {
         if (entry.RestoreItem) {
             FreeCopy(entry.Item->Rollback);
             entry.Item->Rollback = std::exchange(entry.RestoreItem, nullptr);

@@ -11,10 +11,13 @@
 namespace lumaris {
 namespace {
 
-constexpr double DateTolerance = 1.15e-08;  // days; about a millisecond
-
 template <class T>
-int Order(const T& a, const T& b) { return (a > b) - (a < b); }
+int Order(const T& a, const T& b) {
+    const int order = (a > b) - (a < b);
+    if constexpr (std::is_floating_point_v<T>)
+        if (order == 0 && a != b) return std::isnan(a) - std::isnan(b);  // NaN is the greatest
+    return order;
+}
 
 template <class T>
 int OrderAt(const uint8_t* a, const uint8_t* b) { return Order(Load<T>(a), Load<T>(b)); }
@@ -80,8 +83,20 @@ int CompareBcd(const TBcd& a, const TBcd& b) {
     return 0;
 }
 
+int CompareDates(double a, double b) {
+    constexpr double tolerance = 1.15e-08;
+    // Below 0 the time of day is counted away from 0.
+    const auto moment = [](double days) { return days < 0 ? 2 * std::trunc(days) - days : days; };
+    return std::fabs(moment(a) - moment(b)) <= tolerance ? 0 : Order(moment(a), moment(b));
+}
+
 int CompareVariants(const TVariant& a, const TVariant& b) {
     if (a.IsText() && b.IsText()) return Order(a.AsText().compare(b.AsText()), 0);
+    if (a.Is<TSQLTimeStamp>() && b.Is<TSQLTimeStamp>())
+        return CompareSQLTimeStamps(*a.Get<TSQLTimeStamp>(), *b.Get<TSQLTimeStamp>());
+    if (a.Is<TSQLTimeStampOffset>() && b.Is<TSQLTimeStampOffset>())
+        return CompareSQLTimeStampOffsets(*a.Get<TSQLTimeStampOffset>(), *b.Get<TSQLTimeStampOffset>());
+    if (IsDate(a) && IsDate(b)) return CompareDates(a.AsDouble(), b.AsDouble());
     if (a.IsInteger() && b.IsInteger()) {
         const auto wide = [](const TVariant& v) -> __int128 {
             return v.Is<uint64_t>() ? __int128(v.AsUInt64()) : __int128(v.AsInt64());
@@ -90,6 +105,18 @@ int CompareVariants(const TVariant& a, const TVariant& b) {
     }
     if (a.Is<TBcd>() && b.Is<TBcd>()) return CompareBcd(*a.Get<TBcd>(), *b.Get<TBcd>());
     return Order(a.AsDouble(), b.AsDouble());
+}
+
+bool VariantsEqual(const TVariant& a, const TVariant& b) {
+    if (!a.HasValue() || !b.HasValue()) return a.Type() == b.Type();
+    const auto isNumber = [](const TVariant& v) {
+        return v.IsInteger() || v.Is<float>() || v.Is<double>() || v.Is<TCurrency>() || v.Is<TBcd>() || IsDate(v);
+    };
+    if (isNumber(a) && isNumber(b)) return CompareVariants(a, b) == 0;
+    const TVariant &text = a.IsText() ? a : b, &other = a.IsText() ? b : a;
+    if (!text.IsText() || !isNumber(other)) return a == b;
+    double number;
+    return TryToDouble(text.AsText(), number) && number == other.AsDouble();
 }
 
 int CompareTexts(std::string_view key, std::string_view text, TCompareOptions options, bool isWide) {
@@ -125,7 +152,6 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
         GetDateFromBuf(date, &days, kind.HasParent, dfDateTime);
         return days;
     };
-    const auto compareDates = [](double a, double b) { return std::fabs(a - b) <= DateTolerance ? 0 : a > b ? 1 : -1; };
     const auto bytesOf = [](const uint8_t* bytes, int32_t length, uint16_t dataType) -> TByteView {
         if (dataType == fdtExtVarBytes) bytes = Load<const uint8_t*>(bytes);
         return {bytes, bytes ? size_t(length) : 0};
@@ -158,10 +184,10 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
         case fdtUInt64: return OrderAt<uint64_t>(key, value);
         case fdtSingle: return OrderAt<float>(key, value);
         case fdtFloat: case fdtCurrency:
-            if (IsDate(kind.DataType)) return compareDates(Load<double>(key), dateOf(value));
+            if (IsDate(kind.DataType)) return CompareDates(Load<double>(key), dateOf(value));
             return OrderAt<double>(key, value);
         case fdtFMTBCD: return CompareBcd(Load<TBcd>(key), Load<TBcd>(value));
-        case fdtDate: case fdtTime: case fdtDateTime: return compareDates(dateOf(key), dateOf(value));
+        case fdtDate: case fdtTime: case fdtDateTime: return CompareDates(dateOf(key), dateOf(value));
         case fdtSQLTimeStamp: return CompareSQLTimeStamps(Load<TSQLTimeStamp>(key), Load<TSQLTimeStamp>(value));
         case fdtSQLTimeStampOffset:
             return CompareSQLTimeStampOffsets(Load<TSQLTimeStampOffset>(key), Load<TSQLTimeStampOffset>(value));

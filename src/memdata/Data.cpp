@@ -142,7 +142,7 @@ void TData::SyncPosition() {
         recordCount_ = parent_->recordCount_;
         recordNo_ = parent_->recordNo_;
     }
-    for (TData* view : attachedDatas_) view->SyncPosition();
+    SyncViews();
 }
 
 void TData::InitFields() {

@@ -178,6 +178,8 @@ public:
                                   uint16_t scale, const TVariant& value, bool noRounding = false);
 
     // --- Large and shared values ---
+    // What the field holds: a TBlob, a TDBObject... The record keeps its reference.
+    TSharedObject* GetFieldObject(const TFieldDesc& field, uint8_t* record);
     TBlob& GetBlob(const TFieldDesc& field, uint8_t* record);  // EError "Field is not BLOB"
     // The slot takes over the reference and releases what it held.
     void SetBlob(const TFieldDesc& field, uint8_t* record, TRef<TBlob> blob);
@@ -189,9 +191,12 @@ public:
     uint64_t TruncateBlob(TBlob& blob, uint64_t size, bool asUnicode);
     uint64_t GetBlobSize(TBlob& blob, bool fromRollback, bool asUnicode);
     void SetBlobSize(TBlob& blob, uint64_t size, bool asUnicode);
+    uint64_t ReadBlob(const TFieldDesc& field, uint8_t* record, uint64_t position, std::span<uint8_t> dest,
+                      bool fromRollback, bool asUnicode);
     void WriteBlob(const TFieldDesc& field, uint8_t* record, uint64_t position, TByteView bytes, bool asUnicode);
     uint64_t TruncateBlob(const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
     uint64_t GetBlobSize(const TFieldDesc& field, uint8_t* record, bool fromRollback, bool asUnicode);
+    void SetBlobSize(const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
 
     // --- Record buffers. A buffer owns one reference of every value it points at, and
     //     gives them up (FreeComplexFields) before the data closes. ---
@@ -304,6 +309,10 @@ protected:
     virtual void CreateInternalObjects();  // after a view is detached
     virtual void SyncPosition();           // takes over the position of the source
     virtual void DoSyncPosition() { SyncPosition(); }
+    void SyncViews() { for (TData* view : attachedDatas_) view->DoSyncPosition(); }
+    // The record is about to be freed, or with nullptr all of them: whoever is there, here
+    // or in a view, moves on.
+    virtual void LeaveItem(TItem* item) { for (TData* view : attachedDatas_) view->LeaveItem(item); }
 
     // Written to the data source here, unless updates are cached.
     virtual void DoInsertRecord(uint8_t* record) { if (OnInsertRecord) OnInsertRecord(record); }

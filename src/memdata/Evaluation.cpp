@@ -13,10 +13,6 @@
 namespace lumaris {
 namespace {
 
-bool IsDate(const TVariant& value) {
-    return value.Is<TDateTime>() || value.Is<TSQLTimeStamp>() || value.Is<TSQLTimeStampOffset>();
-}
-
 bool IsTrue(const TVariant& value) { return value.HasValue() && value.AsBool(); }
 
 TDateTime ToDate(const TVariant& value) {
@@ -27,21 +23,6 @@ TDateTime ToDate(const TVariant& value) {
     double days;
     if (TryToDouble(text, days)) return {days};
     throw EConvertError(Format("'%s' is not a valid date and time", text));
-}
-
-// Signed milliseconds: closer than that no two dates are told apart.
-int64_t MSecs(const TVariant& value) { return std::llround(value.AsDouble() * MSecsPerDay); }
-
-bool IsEqual(const TVariant& a, const TVariant& b) {
-    if (!a.HasValue() || !b.HasValue()) return a.HasValue() == b.HasValue();
-    if (a.Is<bool>() || b.Is<bool>()) return a.AsBool() == b.AsBool();
-    if (IsDate(a) && IsDate(b)) return MSecs(a) == MSecs(b);
-    if (a.IsText() != b.IsText()) {  // a number and a text that may be one
-        double number;
-        const TVariant& text = a.IsText() ? a : b;
-        return TryToDouble(text.AsText(), number) && number == (a.IsText() ? b : a).AsDouble();
-    }
-    return a.IsText() || a.Is<TBytes>() || b.Is<TBytes>() ? a == b : CompareVariants(a, b) == 0;
 }
 
 TVariant Calculate(TExpressionType type, const TVariant& a, const TVariant& b) {
@@ -80,8 +61,6 @@ std::string Substring(const std::string& text, int64_t start, int64_t count) {
     return result;
 }
 
-enum class TMatch { Yes, No, Exhausted };
-
 // The length of the UTF-8 character at the position.
 size_t CharSize(std::string_view text, size_t i) {
     size_t end = i + 1;
@@ -89,30 +68,36 @@ size_t CharSize(std::string_view text, size_t i) {
     return end - i;
 }
 
-TMatch Match(std::string_view value, std::string_view mask) {
+// "*" and "%" stand for any text, "_" for one character; a backslash takes the next one
+// literally.
+bool MatchesMask(std::string_view value, std::string_view mask) {
     size_t i = 0, j = 0;
-    while (j < mask.size()) {
-        const char c = mask[j];
-        if (c == '*' || c == '%') {
-            while (j < mask.size() && (mask[j] == '*' || mask[j] == '%')) ++j;
-            if (j == mask.size()) return TMatch::Yes;
-            for (;; ++i) {
-                const TMatch match = Match(value.substr(i), mask.substr(j));
-                if (match != TMatch::No) return match;
-                if (i >= value.size()) return TMatch::Exhausted;
-            }
-        }
-        if (i >= value.size()) return TMatch::Exhausted;
-        if (c == '_') {
-            i += CharSize(value, i);
-            ++j;
+    size_t start = 0, rest = mask.npos;  // where the last "*" ends, in the value and in the mask
+    while (i < value.size() || j < mask.size()) {
+        if (j < mask.size() && (mask[j] == '*' || mask[j] == '%')) {
+            start = i;
+            rest = ++j;
             continue;
         }
-        if (c == '\\' && j + 1 < mask.size() && std::string_view("%*\\_").find(mask[j + 1]) != std::string_view::npos)
-            ++j;
-        if (value[i++] != mask[j++]) return TMatch::No;
+        if (j < mask.size() && i < value.size()) {
+            if (mask[j] == '_') {
+                i += CharSize(value, i);
+                ++j;
+                continue;
+            }
+            const bool escaped = mask[j] == '\\' && j + 1 < mask.size() &&
+                                 std::string_view("%*\\_").find(mask[j + 1]) != std::string_view::npos;
+            if (value[i] == mask[j + escaped]) {
+                ++i;
+                j += 1 + escaped;
+                continue;
+            }
+        }
+        if (rest == mask.npos || i >= value.size()) return false;
+        i = start += CharSize(value, start);  // the "*" takes one more
+        j = rest;
     }
-    return i == value.size() ? TMatch::Yes : TMatch::No;
+    return true;
 }
 
 class TEvaluator {
@@ -124,9 +109,10 @@ public:
     TVariant Evaluate(const TExpressionNode& node) {
         const auto left = [&] { return Evaluate(*node.LeftOperand); };
         const auto right = [&] { return Evaluate(*node.RightOperand); };
+        const auto isTrue = [&](const TExpressionNode* operand) { return IsTrue(Evaluate(*operand)); };
         switch (node.NodeType) {
-            case ntAnd: return IsTrue(left()) && IsTrue(right());
-            case ntOr: return IsTrue(left()) || IsTrue(right());
+            case ntAnd: return std::all_of(node.Arguments.begin(), node.Arguments.end(), isTrue);
+            case ntOr: return std::any_of(node.Arguments.begin(), node.Arguments.end(), isTrue);
             case ntNot: return !IsTrue(left());
             case ntField: return Field(*node.FieldDesc);
             case ntValue: return node.Value;
@@ -134,6 +120,10 @@ public:
                 const TVariant a = left(), b = right();
                 return a.HasValue() && b.HasValue() ? Calculate(node.NodeType, a, b) : TVariant(TNull());
             }
+            case ntLike: case ntNotLike:
+                if (node.LeftOperand->NodeType == ntNot)  // it turns the match around, not its operand
+                    return !CompareOperands(node.NodeType, Evaluate(*node.LeftOperand->LeftOperand), right());
+                [[fallthrough]];
             default:
                 return node.NodeType <= ntNotIn ? TVariant(CompareOperands(node.NodeType, left(), right()))
                                                 : Function(node);
@@ -179,8 +169,9 @@ private:
         const bool isLike = type == ntLike || type == ntNotLike;
         const bool hasText = (a.IsText() && !IsDate(item)) || (item.IsText() && type != ntEqual);
         if ((isLike || !data_.FilterNoPartialCompare) && hasText)
-            return Match(a.AsText(), item.AsText()) == TMatch::Yes;
-        return IsEqual(a, item);
+            return MatchesMask(a.AsText(), item.AsText());
+        if (a.HasValue() && item.HasValue() && (a.Is<bool>() || item.Is<bool>())) return a.AsBool() == item.AsBool();
+        return VariantsEqual(a, item);
     }
 
     TVariant Folded(const TVariant& value) const {

@@ -1,5 +1,6 @@
 #include "memdata/Expression.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include "base/Text.h"
@@ -66,6 +67,8 @@ public:
     }
 
 private:
+    static constexpr int MaxDepth = 1000;  // a text without end must not end the stack
+
     [[noreturn]] void Fail() const { throw EError(std::string(condition_.ErrorText())); }
 
     void Next() {
@@ -82,9 +85,23 @@ private:
         if (!Take(code)) Fail();
     }
 
-    const TExpressionNode* New(TExpressionNode node) { return &condition_.nodes_.emplace_back(std::move(node)); }
+    const TExpressionNode* New(TExpressionNode node) {
+        const auto count = [&](const TExpressionNode* below) {
+            if (below) node.Depth = std::max(node.Depth, below->Depth + 1);
+        };
+        count(node.LeftOperand);
+        count(node.RightOperand);
+        for (const TExpressionNode* argument : node.Arguments) count(argument);
+        if (node.Depth > MaxDepth) Fail();
+        return &condition_.nodes_.emplace_back(std::move(node));
+    }
     const TExpressionNode* Pair(TExpressionType type, const TExpressionNode* left, const TExpressionNode* right) {
         return New({type, left, right});
+    }
+    const TExpressionNode* Group(TExpressionType type, std::vector<const TExpressionNode*> operands) {
+        TExpressionNode node{type};
+        node.Arguments = std::move(operands);
+        return New(std::move(node));
     }
     const TExpressionNode* Constant(TVariant value) {
         TExpressionNode node{ntValue};
@@ -93,15 +110,15 @@ private:
     }
 
     const TExpressionNode* Or() {
-        const TExpressionNode* node = And();
-        while (Take(blOr)) node = Pair(ntOr, node, And());
-        return node;
+        std::vector operands{And()};
+        while (Take(blOr)) operands.push_back(And());
+        return operands.size() == 1 ? operands[0] : Group(ntOr, std::move(operands));
     }
 
     const TExpressionNode* And() {
-        const TExpressionNode* node = Not();
-        while (Take(blAnd)) node = Pair(ntAnd, node, Not());
-        return node;
+        std::vector operands{Not()};
+        while (Take(blAnd)) operands.push_back(Not());
+        return operands.size() == 1 ? operands[0] : Group(ntAnd, std::move(operands));
     }
 
     const TExpressionNode* Not() { return Take(blNot) ? Pair(ntNot, Comparison(), nullptr) : Comparison(); }
@@ -131,7 +148,7 @@ private:
             case blLike: return Compare(negated ? ntNotLike : ntLike, left);
             case blIn: Next(); return Pair(negated ? ntNotIn : ntIn, left, List());
             case blBetween: return Between(left, negated);
-            default: Fail();
+            default: return Pair(ntNot, left, Sum());  // what follows NOT plays no part
         }
     }
 
@@ -147,8 +164,8 @@ private:
         Expect(blAnd);
         ExpectLiteral();
         const TExpressionNode* high = Sum();
-        return negated ? Pair(ntOr, Pair(ntLess, value, low), Pair(ntMore, value, high))
-                       : Pair(ntAnd, Pair(ntMoreEqual, value, low), Pair(ntLessEqual, value, high));
+        return negated ? Group(ntOr, {Pair(ntLess, value, low), Pair(ntMore, value, high)})
+                       : Group(ntAnd, {Pair(ntMoreEqual, value, low), Pair(ntLessEqual, value, high)});
     }
     void ExpectLiteral() const {
         if (code_ != lcString && code_ != lcNumber && code_ != scMinus) Fail();
@@ -175,7 +192,7 @@ private:
     }
 
     const TExpressionNode* Primary() {
-        if (++depth_ > 1000) Fail();  // brackets without end must not end the stack
+        if (++depth_ > MaxDepth) Fail();
         const TExpressionNode* node = ReadPrimary();
         --depth_;
         return node;
@@ -279,7 +296,7 @@ private:
         const size_t most = type == ntSubstring ? 2 : 0, least = type == ntSubstring ? 1 : 0;
         while (call.Arguments.size() < least || code_ != scCloseBracket) {
             if (call.Arguments.size() == most) Fail();
-            Expect(scComma);
+            Next();  // "," or a word: SUBSTRING(NAME FROM 2 FOR 3)
             if (code_ != lcString && code_ != lcNumber && code_ != lcIdent) Fail();
             call.Arguments.push_back(Primary());
         }

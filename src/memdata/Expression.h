@@ -36,7 +36,8 @@ struct TExpressionNode {
     const TExpressionNode* RightOperand = nullptr;
     const TFieldDesc* FieldDesc = nullptr;  // of ntField
     TVariant Value = {};                    // of ntValue; a list for IN is an array
-    std::vector<const TExpressionNode*> Arguments = {};  // the further ones of a function
+    std::vector<const TExpressionNode*> Arguments = {};  // all of AND and OR; the further ones of a function
+    int Depth = 1;                                       // of the tree below
 };
 
 // A text and, once parsed, its tree.

@@ -51,14 +51,6 @@ int64_t ToTenThousandths(const TVariant& value) {
     return int64_t(number);
 }
 
-TBcd ToBcd(const TVariant& value) {
-    if (const auto* bcd = value.Get<TBcd>()) return *bcd;
-    if (value.Is<uint64_t>()) return BcdFromUInt64(value.AsUInt64());
-    if (value.IsInteger()) return BcdFromInt64(value.AsInt64());
-    if (value.IsText() || value.Is<TCurrency>()) return BcdFromText(value.AsText());
-    return BcdFromDouble(value.AsDouble());
-}
-
 std::u16string ToWideText(const TVariant& value) {
     const auto* text = value.Get<std::u16string>();
     return text ? *text : Utf8ToUtf16(value.AsText());
@@ -225,7 +217,7 @@ void TData::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKin
             break;
         }
         case fdtBCD: Store<int64_t>(slot, ToTenThousandths(value)); break;
-        case fdtFMTBCD: Store<TBcd>(slot, ToBcd(value)); break;
+        case fdtFMTBCD: Store<TBcd>(slot, value.AsBcd()); break;
         case fdtDate: case fdtTime: case fdtDateTime: {
             const double days = value.AsDouble();
             PutDateToBuf(slot, &days, kind.HasParent, dfDateTime);

@@ -24,7 +24,7 @@ void CheckCurrent(const TItem* item) {
 TMemData::TMemData(const TTypeRules& rules)
     : TData(rules), blockMan_(std::make_shared<TBlockManager>()), refreshIteration_(NextIteration()),
       indexFields_(std::make_shared<std::vector<TSortColumn>>()),
-      cacheItems_(std::make_shared<std::vector<TCacheItem>>()) {}
+      cacheItems_(std::make_shared<TCacheItems>()) {}
 
 TMemData::~TMemData() { CloseAtEnd(); }
 
@@ -32,7 +32,7 @@ void TMemData::CreateInternalObjects() {
     TData::CreateInternalObjects();
     blockMan_ = std::make_shared<TBlockManager>();
     indexFields_ = std::make_shared<std::vector<TSortColumn>>();
-    cacheItems_ = std::make_shared<std::vector<TCacheItem>>();
+    cacheItems_ = std::make_shared<TCacheItems>();
     indexFieldNames_.clear();
     firstItem_ = lastItem_ = currentItem_ = nullptr;
 }
@@ -64,7 +64,7 @@ void TMemData::FreeData() {
         if (!StringHeap().HasLargeBuffers()) StringHeap().Clear();
         if (NeedsVisit()) {
             for (TItem* item = firstItem_; item; item = item->Next) FreeRecord(item);
-            for (TCacheItem& entry : *cacheItems_)
+            for (auto& [number, entry] : *cacheItems_)
                 if (entry.RestoreItem) FreeComplexFields(entry.RestoreItem->Record(), true);
         }
         cacheItems_->clear();
@@ -129,8 +129,14 @@ void TMemData::SyncPosition() {
     SyncViews();
 }
 
-void TMemData::SyncViews() {
-    for (TData* view : attachedDatas_) static_cast<TMemData*>(view)->DoSyncPosition();
+void TMemData::LeaveItem(TItem* item) {
+    if (!item) {
+        firstItem_ = lastItem_ = currentItem_ = nullptr;
+        replaced_ = true;
+    } else if (item == currentItem_) {
+        currentItem_ = item->Next ? item->Next : item->Prev;
+    }
+    TData::LeaveItem(item);
 }
 
 // The list
@@ -168,8 +174,8 @@ TItem* TMemData::AppendItem() {
 void TMemData::DeleteItem(TItem* item) {
     if (!item) return;
     recordNoCache_.clear();
+    LeaveItem(item);
     Unlink(item);
-    if (item == currentItem_) currentItem_ = item->Next ? item->Next : item->Prev;
     if (!firstItem_) bof_ = eof_ = true;
     FreeRecord(item);
     if (item->Rollback) BlockMan().FreeItem(item->Rollback);
@@ -185,8 +191,7 @@ void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool cou
         for (TItem* item = firstItem_; item; item = item->Next) FreeRecord(item);
         while (TBlock* old = blocks.FirstBlock() == block ? block->Next : blocks.FirstBlock()) blocks.FreeBlock(old);
         blocks.ForgetFreeItems();
-        firstItem_ = lastItem_ = currentItem_ = nullptr;
-        replaced_ = true;
+        LeaveItem(nullptr);
     }
     for (uint32_t i = count; i < block->ItemCount; ++i) {
         TItem* item = blocks.Item(block, i);
@@ -213,11 +218,19 @@ void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool cou
             blocks.TakeItem(block, item);
             InitItem(item);
             Link(item, nullptr);
-            if (OnGetCachedBuffer && CalcRecordSize() == 0) OnGetCachedBuffer(item->Record(), nullptr);
-            if (isFiltered && OmitRecord(item)) continue;
-            item->Order = order++;
-            recordCount_ += countRows;
+            item->Order = order + int32_t(i);
         }
+        if (OnGetCachedBuffer && CalcRecordSize() == 0)
+            for (uint32_t i = 0; i < count; ++i) OnGetCachedBuffer(blocks.Record(block, i), nullptr);
+        uint32_t kept = count;
+        if (isFiltered) {
+            kept = 0;
+            for (uint32_t i = 0; i < count; ++i) {
+                TItem* item = blocks.Item(block, i);
+                item->Order = OmitRecord(item) ? 0 : order + int32_t(kept++);
+            }
+        }
+        if (countRows) recordCount_ += int32_t(kept);
     }
     recordNoCache_.clear();
     SyncViews();
@@ -346,13 +359,20 @@ void TMemData::InsertRecord(uint8_t* record) {
     Link(item, next);
     SetCurrentItem(item);
     PutRecord(record);
+    if (CachedUpdates()) item->Status = isAppended;
+    bool isOmitted;
+    try {
+        isOmitted = OmitRecord(item);
+    } catch (...) {  // the values are still the caller's
+        LeaveItem(item);
+        Unlink(item);
+        BlockMan().FreeItem(item);
+        throw;
+    }
     CommitBlobs(record);
     MoveSortedItem(item);
-    if (CachedUpdates()) {
-        item->Status = isAppended;
-        AddCacheItem(item);
-    }
-    ShiftNumbers(item, OmitRecord(item) ? 0 : 1);
+    if (CachedUpdates()) AddCacheItem(item);
+    ShiftNumbers(item, isOmitted ? 0 : 1);
 }
 
 void TMemData::CommitBlobs(uint8_t* record) {
@@ -370,23 +390,30 @@ void TMemData::UpdateRecord(uint8_t* record) {
 
     oldValuesMode_ = false;
     const bool moves = !IndexFields().empty() && CompareRecords(record, currentItem_->Record()) != 0;
+    const TBytes old(currentItem_->Record(), currentItem_->Record() + RecordSize());
     PutRecord(record);
+    bool isOmitted;
+    try {
+        isOmitted = OmitRecord(currentItem_);
+    } catch (...) {  // the new values are still the caller's
+        PutRecord(old.data());
+        throw;
+    }
     if (moves) MoveSortedItem(currentItem_);
-    if (moves || OmitRecord(currentItem_) != wasOmitted) RenumberAll();
+    if (moves || isOmitted != wasOmitted) RenumberAll();
 }
 
 void TMemData::PostRecord(uint8_t* record) {
     if (!FilterFunc) return TData::PostRecord(record);
 
     // The record stays where the caller can see it until the post is through.
-    struct TAside {
-        explicit TAside(TFilterFunc& filter) : filter_(filter), saved_(std::move(filter)) { filter_ = nullptr; }
-        ~TAside() { filter_ = std::move(saved_); }
-        TFilterFunc& filter_;
-        TFilterFunc saved_;
+    struct TPosting {
+        TPosting(TItem*& posted, TItem* item) : posted_(posted) { posted_ = item; }
+        ~TPosting() { posted_ = nullptr; }
+        TItem*& posted_;
     };
     {
-        TAside aside(FilterFunc);
+        TPosting posting(postedItem_, currentItem_);
         TData::PostRecord(record);
     }
     if (!currentItem_) return;
@@ -448,7 +475,7 @@ bool TMemData::JudgeRecord(TItem* item) {
     const TExpressionNode* root = filter_ ? filter_->Root() : nullptr;
     const bool wantsCalculated = FilterFunc || ExtraFilterFunc || (root && filter_->UsesCalcFields());
     exprRecBuf_ = CalcRecordSize() > 0 && wantsCalculated ? CalcBuffer(calcRecBuf_, item->Record()) : item->Record();
-    if (FilterFunc && !FilterFunc(exprRecBuf_)) return false;
+    if (FilterFunc && item != postedItem_ && !FilterFunc(exprRecBuf_)) return false;
     if (ExtraFilterFunc && !ExtraFilterFunc(exprRecBuf_)) return false;
     if (root) {
         const TVariant verdict = EvaluateExpression(*root);

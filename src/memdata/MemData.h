@@ -1,6 +1,8 @@
 // The record cache: the rows of a record set in memory.
 #pragma once
 
+#include <map>
+
 #include "memdata/Data.h"
 
 namespace lumaris {
@@ -13,11 +15,10 @@ struct TSortColumn {
     TSortType SortType = stCaseSensitive;
 };
 
-// One pending change, in the order they were made.
+// One pending change.
 struct TCacheItem {
     TItem* Item = nullptr;
     TItem* RestoreItem = nullptr;  // the record as it was before the apply
-    uint32_t Number = 0;           // grows with every entry
 };
 
 // A list of records in fetch order, or in the order of the index fields, with a current
@@ -137,6 +138,7 @@ protected:
     void FreeData() override;
     void CreateInternalObjects() override;
     void SyncPosition() override;
+    void LeaveItem(TItem* item) override;
 
     std::shared_ptr<TBlockManager> blockMan_;
     TItem* firstItem_ = nullptr;
@@ -153,7 +155,6 @@ private:
     TItem* KeptBefore(TItem* item);
     void RenumberAll();
     void ShiftNumbers(TItem* from, int change);
-    void SyncViews();
     bool IsFiltered() const { return IsFilterActive() || FinalFilterFunc; }
     bool JudgeRecord(TItem* item);
     bool HasItem(const TRecBookmark& bookmark) const;
@@ -164,13 +165,10 @@ private:
     void MoveSortedItem(TItem* item);
     uint8_t* CalcBuffer(TBytes& buffer, const uint8_t* record);
 
+    using TCacheItems = std::map<uint32_t, TCacheItem>;  // numbered in the order they were made
     void AddCacheItem(TItem* item);
-    void RemoveCacheItem(TItem* item);
-    TCacheItem* CacheItemFrom(uint32_t number) const;
-    bool HasCacheItem(uint32_t number) const {
-        const TCacheItem* entry = CacheItemFrom(number);
-        return entry && entry->Number == number;
-    }
+    TCacheItems::iterator FindCacheItem(const TItem* item) const;
+    void RemoveCacheItem(TCacheItems::iterator entry);  // the end: nothing
     TItem* CopyItem(TItem* source);
     void FreeCopy(TItem*& item);
     void PrepareCachedUpdate(TItem* item);
@@ -182,11 +180,12 @@ private:
 
     int32_t refreshIteration_ = 0;
     std::shared_ptr<std::vector<TSortColumn>> indexFields_;
-    std::shared_ptr<std::vector<TCacheItem>> cacheItems_;
+    std::shared_ptr<TCacheItems> cacheItems_;
     std::string indexFieldNames_;
     bool indexFieldsFailed_ = false;
     bool origOrderSaved_ = false;
     bool replaced_ = false;  // the last fetch freed the records before it
+    TItem* postedItem_ = nullptr;  // FilterFunc doesn't judge it meanwhile
     std::vector<TItem*> recordNoCache_;
     TBytes calcRecBuf_, calcRecBuf2_;
     uint8_t* newItemBuf_ = nullptr;

@@ -132,15 +132,15 @@ void TData::CancelRecord(uint8_t* record) {
     FreeComplexFields(record, false);
 }
 
+TSharedObject* TData::GetFieldObject(const TFieldDesc& field, uint8_t* record) {
+    if (!field.HasParent()) return SlotObject(field.Value(record));
+    const TValueRef value = GetChildField(field, record);
+    return value.Data ? SlotObject(value.Data) : nullptr;
+}
+
 TBlob& TData::GetBlob(const TFieldDesc& field, uint8_t* record) {
     if (!field.IsBlob) throw EError("Field is not BLOB");
-    TSharedObject* object;
-    if (field.HasParent()) {
-        const TValueRef value = GetChildField(field, record);
-        object = value.Data ? SlotObject(value.Data) : nullptr;
-    } else {
-        object = SlotObject(field.Value(record));
-    }
+    TSharedObject* object = GetFieldObject(field, record);
     if (!object)
         throw EAssertionFailed(Format("Object for field %s (%d) = nil (MemData)", field.Name, field.FieldNo - 1));
     return static_cast<TBlob&>(*object);
@@ -213,15 +213,24 @@ void TData::WriteBlob(TBlob& blob, uint64_t position, TByteView bytes, bool asUn
     }
 }
 
+namespace {
+
+// A size in the caller's form as one in the blob's own.
+uint64_t OwnSize(TBlob& blob, uint64_t size, bool asUnicode) {
+    if (asUnicode == blob.IsUnicode()) return size;
+    if (asUnicode) {
+        const std::u16string_view text = blob.Utf16();
+        return Utf16ToUtf8(text.substr(0, CharStart(text, size))).size();
+    }
+    const std::string_view text = blob.Utf8();
+    return Utf8ToUtf16(text.substr(0, CharStart(text, size))).size() * 2;
+}
+
+}  // namespace
+
 uint64_t TData::TruncateBlob(TBlob& blob, uint64_t size, bool asUnicode) {
     blob.EnableRollback();
-    if (asUnicode && !blob.IsUnicode()) {
-        const std::u16string_view text = blob.Utf16();
-        size = Utf16ToUtf8(text.substr(0, CharStart(text, size))).size();
-    } else if (!asUnicode && blob.IsUnicode()) {
-        const std::string_view text = blob.Utf8();
-        size = Utf8ToUtf16(text.substr(0, CharStart(text, size))).size() * 2;
-    }
+    size = OwnSize(blob, size, asUnicode);
     blob.Truncate(size);
     return size;
 }
@@ -234,9 +243,13 @@ uint64_t TData::GetBlobSize(TBlob& blob, bool fromRollback, bool asUnicode) {
 
 void TData::SetBlobSize(TBlob& blob, uint64_t size, bool asUnicode) {
     const uint64_t current = GetBlobSize(blob, false, asUnicode);
-    if (asUnicode == blob.IsUnicode()) blob.SetSize(size);
-    else if (size > current) blob.SetSize(blob.GetSize() + (asUnicode ? (size - current) / 2 : (size - current) * 2));
-    else TruncateBlob(blob, size, asUnicode);
+    if (asUnicode == blob.IsUnicode() || size <= current) blob.SetSize(OwnSize(blob, size, asUnicode));
+    else blob.SetSize(blob.GetSize() + (asUnicode ? (size - current) / 2 : (size - current) * 2));
+}
+
+uint64_t TData::ReadBlob(const TFieldDesc& field, uint8_t* record, uint64_t position, std::span<uint8_t> dest,
+                         bool fromRollback, bool asUnicode) {
+    return ReadBlob(GetBlob(field, record), position, dest, fromRollback, asUnicode);
 }
 
 void TData::WriteBlob(const TFieldDesc& field, uint8_t* record, uint64_t position, TByteView bytes, bool asUnicode) {
@@ -248,6 +261,11 @@ uint64_t TData::TruncateBlob(const TFieldDesc& field, uint8_t* record, uint64_t 
     const uint64_t used = TruncateBlob(GetBlob(field, record), size, asUnicode);
     if (used == 0) SetNull(field, record, true);
     return used;
+}
+
+void TData::SetBlobSize(const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode) {
+    SetNull(field, record, false);
+    SetBlobSize(GetBlob(field, record), size, asUnicode);
 }
 
 uint64_t TData::GetBlobSize(const TFieldDesc& field, uint8_t* record, bool fromRollback, bool asUnicode) {

@@ -57,14 +57,6 @@ double RoundToScale(double value, int scale) {
     return std::round(scaled) / power;
 }
 
-bool VariantsEqual(const TVariant& a, const TVariant& b) {
-    const auto isNumber = [](const TVariant& v) {
-        return v.IsInteger() || v.Is<float>() || v.Is<double>() || v.Is<TCurrency>();
-    };
-    if (isNumber(a) && isNumber(b) && !(a.IsInteger() && b.IsInteger())) return a.AsDouble() == b.AsDouble();
-    return a == b;
-}
-
 namespace {
 
 template <class TChar>

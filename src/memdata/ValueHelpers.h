@@ -35,10 +35,6 @@ double EncodeDateTimeValue(int year, int month, int day, int hour, int minute, i
 // from 2^50 on.
 double RoundToScale(double value, int scale);
 
-// As TVariant's ==, but that an empty text equals only an empty text, and numbers of
-// any kinds equal each other by value.
-bool VariantsEqual(const TVariant& a, const TVariant& b);
-
 // Without the blanks and zero characters at the end: what pads fixed-length text.
 std::string_view TrimRightText(std::string_view text);
 std::u16string_view TrimRightText(std::u16string_view text);

@@ -297,11 +297,14 @@ void TQVVector::Assign(const TQVVector& source) {
 int TQVVector::Compare(const TQVVector& other) const {
     if (other.type_ != type_) throw EError("Invalid compare type");
     if (count_ != other.count_) return count_ > other.count_ ? 1 : -1;
+    if (Kind() == Bit) return (data_ > other.data_) - (data_ < other.data_);
+    // In any kind of float but Float16 a NaN makes a difference.
     const double tolerance = Kind() == Single ? 1.19e-07 : Kind() == Double ? 2.22e-16 : 0;
     for (int32_t i = 0; i < count_; ++i) {
         if (IsSparse() && indexes_[size_t(i)] != other.indexes_[size_t(i)])
             return indexes_[size_t(i)] > other.indexes_[size_t(i)] ? 1 : -1;
         const double a = At(i), b = other.At(i);
+        if (Kind() == Half && std::isunordered(a, b)) continue;
         if (a != b && !(std::fabs(a - b) <= tolerance)) return a < b ? -1 : 1;
     }
     return 0;

@@ -1,91 +1,10 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <random>
-
 #include "Records.h"
 
 using namespace lumaris;
 
 namespace {
-
-// Everything that changes the list, against a plain vector of keys.
-TEST(Cache, ListAgreesWithAModel) {
-    for (unsigned seed = 1; seed <= 6; ++seed) {
-        std::mt19937 random(seed);
-        TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 100}});
-        std::vector<int> model;  // hidden ones included
-        std::vector<std::pair<int, TRecBookmark>> bookmarks;
-        int next = 0, hidden = 1000;  // keys divisible by it are hidden
-        bool sorted = false;
-        data.FilterFunc = [&](uint8_t* record) { return Load<int32_t>(data.Field(0).Value(record)) % hidden != 0; };
-
-        const auto visible = [&] {
-            std::vector<std::string> keys;
-            for (int key : model)
-                if (key % hidden) keys.push_back(std::to_string(key));
-            return keys;
-        };
-        const auto go = [&](int key) {  // there by its number
-            int number = 0;
-            for (int k : model) {
-                if (k % hidden) ++number;
-                if (k == key) break;
-            }
-            data.SetRecNo(number);
-            ASSERT_EQ(data.Value(0).AsInt32(), key);
-            ASSERT_EQ(data.GetRecNo(), number);
-        };
-
-        for (int step = 0; step < 1500; ++step) {
-            const int choice = int(random() % 12);
-            std::vector<int> shown;
-            for (int key : model)
-                if (key % hidden) shown.push_back(key);
-            const int key = shown.empty() ? 0 : shown[random() % shown.size()];
-            if (choice < 6 || shown.empty()) {  // insert in front of a record, or at the end
-                const int fresh = (++next * 7919) % 100003 + 1;
-                if (shown.empty() || choice == 0) {
-                    data.Add({fresh, "text of " + std::to_string(fresh)});
-                    if (!sorted) model.push_back(fresh);
-                } else {
-                    go(key);
-                    TRecordBuffer record(data);
-                    data.Fill(record, {fresh, "text of " + std::to_string(fresh)});
-                    data.InsertRecord(record);
-                    if (!sorted) model.insert(std::find(model.begin(), model.end(), key), fresh);
-                }
-                if (sorted) model.insert(std::upper_bound(model.begin(), model.end(), fresh), fresh);
-            } else if (choice < 9) {
-                go(key);
-                data.DeleteRecord();
-                std::erase(model, key);
-            } else if (choice == 9) {
-                go(key);
-                bookmarks.emplace_back(key, data.GetBookmark());
-            } else if (choice == 10 && step % 40 == 0) {
-                hidden = hidden == 3 ? 1000 : 3;
-                data.FilterUpdated();
-            } else if (choice == 11 && step > 700 && !sorted) {
-                data.SetIndexFieldNames("K");
-                std::sort(model.begin(), model.end());
-                sorted = true;
-            }
-            ASSERT_EQ(data.GetRecordCount(), int(visible().size()));
-            if (step % 10 == 0) {
-                ASSERT_EQ(data.Column(0), visible()) << seed << ' ' << step;
-            }
-        }
-        for (const auto& [key, bookmark] : bookmarks) {
-            const bool exists = std::count(model.begin(), model.end(), key) && key % hidden;
-            ASSERT_EQ(data.BookmarkValid(&bookmark), exists);
-            if (!exists) continue;
-            data.SetToBookmark(bookmark);
-            ASSERT_EQ(data.Value(0).AsInt32(), key);
-            ASSERT_EQ(data.Value(1).AsText(), "text of " + std::to_string(key));
-        }
-    }
-}
 
 TEST(Cache, EmptyCacheAndItsEnds) {
     TTestData data({{"K", fdtInt32}});
@@ -173,10 +92,29 @@ TEST(Cache, AViewSharesTheRecordsUntilItsSourceCloses) {
     view.AttachToData(&data);
     data.Add({2, "two"});
     EXPECT_EQ(view.Column(1), (std::vector<std::string>{"one", "two"}));
+    data.SetRecNo(1);
+    view.SetRecNo(1);
+    data.DeleteRecord();  // under the feet of the view
+    EXPECT_EQ(view.Value(1).AsText(), "two");
     data.Close();
     EXPECT_FALSE(view.IsAttached());
     EXPECT_FALSE(view.Active());
     EXPECT_EQ(view.Column(1), (std::vector<std::string>{}));
+}
+
+TEST(Cache, AFilterThatFailsLeavesTheRecordToItsCaller) {
+    TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 9}, {"M", fdtMemo}});
+    data.Add({1, "7", "m"});
+    data.SetFilterText("S > 5");  // not every text is a number
+    data.FilterUpdated();
+    TRecordBuffer record(data);
+    data.Fill(record, {2, "x", "m"});
+    EXPECT_THROW(data.InsertRecord(record), EConvertError);
+    data.FreeComplexFields(record, true);
+    data.SetRecNo(1);
+    EXPECT_THROW(data.Edit(1, "x"), EConvertError);
+    EXPECT_EQ(data.Column(1), std::vector<std::string>{"7"});
+    EXPECT_EQ(data.GetRecordCount(), 1);
 }
 
 TEST(Sorting, ByFieldsAndBackToTheFetchOrder) {

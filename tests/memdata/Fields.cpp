@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "Python.h"
 #include "Records.h"
 #include "base/Text.h"
 #include "memdata/TimeStamps.h"
@@ -251,6 +252,43 @@ TEST(Vectors, TextAndElements) {
     EXPECT_EQ(MessageOf([&] { MakeRef<TQVVector>(fdtBitVector)->SetAsBitArray(std::vector<uint8_t>(12)); }),
               "Dimension mismatch. The value must be a multiple of 8.");
     EXPECT_EQ(MessageOf([] { MakeRef<TQVVector>(fdtVector); }), "Unsupported vector type");
+}
+
+// Line by line: the type, the vector as text, and its bytes.
+TEST(Vectors, BytesAgreeWithPython) {
+    const std::vector<std::string> lines = RunPython(R"(import random, struct
+random.seed(6)
+for n in range(300):
+    code, form = random.choice([(43, 'e'), (44, 'f'), (45, 'd'), (46, 'b'), (47, 'B')])
+    value = lambda: random.randint(*((-128, 127) if form == 'b' else (0, 255))) if form in 'bB' else \
+        struct.unpack(form, struct.pack(form, random.gauss(0, 1) * 10 ** random.randint(-4, 3)))[0]
+    values = [value() for i in range(random.randint(0, 9))]
+    print(code, str(values).replace(' ', ''), struct.pack('<%d%s' % (len(values), form), *values).hex())
+)");
+    if (lines.empty()) GTEST_SKIP() << "no Python";
+    for (const std::string& line : lines) {
+        const std::vector<std::string_view> parts = SplitString(line, " ");
+        auto vector = MakeRef<TQVVector>(uint16_t(ToInt64(parts[0])));
+        vector->SetAsString(parts[1]);
+        EXPECT_EQ(BytesToHex(vector->GetBytes()), parts[2]) << line;
+        auto again = MakeRef<TQVVector>(vector->VectorType());
+        again->SetAsString(vector->GetAsString());
+        EXPECT_EQ(again->Compare(*vector), 0) << line;
+    }
+}
+
+TEST(Vectors, Order) {
+    const std::tuple<uint16_t, const char*, const char*, int> cases[] = {
+        {fdtSingleVector, "[1,2]", "[1,2.00000001]", 0}, {fdtDoubleVector, "[1,2]", "[1,2.00000001]", -1},
+        {fdtByteVector, "[9]", "[1,1]", -1},             {fdtShortIntVector, "[-1]", "[1]", -1},
+        {fdtBitVector, "[1,0,0,0,0,0,0,0]", "[0,0,0,0,0,0,0,1]", -1}};  // the last bit is the highest
+    for (const auto& [type, a, b, order] : cases) {
+        auto left = MakeRef<TQVVector>(type), right = MakeRef<TQVVector>(type);
+        left->SetAsString(a);
+        right->SetAsString(b);
+        EXPECT_EQ(left->Compare(*right), order) << a;
+        EXPECT_EQ(right->Compare(*left), -order) << b;
+    }
 }
 
 TEST(Vectors, SparseOnesKeepElementsWithTheirIndexes) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "Python.h"
 #include "Records.h"
 #include "memdata/Expression.h"
@@ -35,9 +37,52 @@ protected:
     TTestData data;
 };
 
+// Any expression over columns without nulls.
+class TRandomFilter {
+public:
+    explicit TRandomFilter(unsigned seed) : random_(seed) {}
+
+    std::string Condition(int depth) {
+        if (depth > 0) {
+            switch (Pick(5)) {
+                case 0: return Condition(depth - 1) + " AND " + Condition(depth - 1);
+                case 1: return Condition(depth - 1) + " OR " + Condition(depth - 1);
+                case 2: return "(" + Condition(depth - 1) + ")";
+                case 3: return "NOT (" + Condition(depth - 1) + ")";
+                default: break;
+            }
+        }
+        static constexpr const char* operators[] = {" = ", " <> ", " < ", " > ", " <= ", " >= "};
+        const std::string negated = Pick(2) ? " NOT" : "";
+        switch (Pick(5)) {
+            case 0: return Sum() + negated + " BETWEEN " + Number() + " AND " + Number();
+            case 1: return Sum() + negated + " IN (" + Number() + ", " + Number() + ", " + Number() + ")";
+            case 2: return Text("ab") + negated + " LIKE " + Text("ab%_");
+            default: return Sum() + operators[Pick(6)] + Sum();
+        }
+    }
+
+private:
+    unsigned Pick(unsigned below) { return unsigned(random_() % below); }
+    std::string Number() { return std::to_string(Pick(9)); }
+    std::string Text(std::string_view letters) {
+        std::string text;
+        for (unsigned size = Pick(7); text.size() < size;) text += letters[Pick(unsigned(letters.size()))];
+        return "'" + text + "'";
+    }
+    std::string Sum() {
+        static constexpr const char* parts[] = {"ID", "DATE", "-ID", "(ID + 1)", "2", "0.5"};
+        std::string text = parts[Pick(6)];
+        for (unsigned count = Pick(3); count > 0; --count) text += std::string(1, "+-*"[Pick(3)]) + " " + parts[Pick(2)];
+        return text;
+    }
+
+    std::mt19937 random_;
+};
+
 // What SQL says of the same rows.
 TEST_F(Filters, AgreeWithSqlite) {
-    const std::vector<std::string> filters = {"ID = 1 OR ID = 2 AND NAME = 'abd'",
+    std::vector<std::string> filters = {"ID = 1 OR ID = 2 AND NAME = 'abd'",
                                               "(ID = 1 OR ID = 2) AND NAME = 'abd'",
                                               "NOT ID = 1 AND PRICE > 0",
                                               "PRICE BETWEEN 0 AND 2.5",
@@ -65,6 +110,8 @@ TEST_F(Filters, AgreeWithSqlite) {
                                               "DATE > 4",
                                               "NAME > 'a' AND NAME < 'abz'",
                                               "NOT (ID > 2 OR ID = 1)"};
+    TRandomFilter random(5);
+    for (int i = 0; i < 500; ++i) filters.push_back(random.Condition(i % 4));
     std::string script = R"(import sqlite3
 db = sqlite3.connect(':memory:')
 db.execute('pragma case_sensitive_like = on')
@@ -96,10 +143,16 @@ TEST_F(Filters, TheirOwnWays) {
         {"YEAR([Order Date]) = 2024 AND HOUR([Order Date]) = 10", "2"},
         {"FLAG = TRUE", "13"},
         {"FLAG", "13"},
-        {"PRICE / 0 > 1000", "146"},
+        {"PRICE / 0 > 1000", "1456"},
         {"NAME = ''", ""},
         {"NAME LIKE '%%'", "123456"},
         {"PRICE", "1246"},
+        {"NOT NOT NAME LIKE 'a%'", "234"},
+        {"FLAG NOT 5", "2456"},
+        {"SUBSTRING(NAME FROM 2 FOR 1) = 'b'", "12"},
+        {"NAME LIKE '%_*c'", "134"},
+        {"NAME LIKE '%b_%'", "12"},
+        {"[Order Date] < '1899-12-29 13:00' AND [Order Date] > '1899-12-29 11:00'", "4"},
     };
     for (const auto& [filter, kept] : cases) EXPECT_EQ(Kept(filter), kept) << filter;
     data.FilterCaseInsensitive = true;
@@ -110,7 +163,7 @@ TEST_F(Filters, TheirOwnWays) {
 TEST_F(Filters, MalformedOnesRaise) {
     for (const char* filter : {"ID = 1 B", "ID = 1 = 1", "ID BETWEEN 1 AND PRICE", "ID IN ()", "ID IN 5",
                                "ID IS 5", "UPPER(5) = 1", "-'a' = 1", "(ID = 1", "ID = ", "AND", "X = 1",
-                               "ID NOT 5", "SUBSTR(NAME) = 'a'", "UPPER((NAME) = 'a'", "ID # 5"}) {
+                               "SUBSTR(NAME) = 'a'", "UPPER((NAME) = 'a'", "ID # 5"}) {
         EXPECT_THROW(data.SetFilterText(filter), EError) << filter;
         EXPECT_EQ(data.GetFilterExpression(), nullptr);
     }

@@ -42,7 +42,7 @@ public:
         AppendRecord(record);
     }
     // Edits the current record as a caller with a buffer of its own does.
-    void Edit(size_t field, const TVariant& value) {
+    void Edit(size_t field, const TVariant& value, bool post = true) {
         TRecordBuffer record(*this);
         GetRecord(record);
         AddRefComplexFields(record);
@@ -50,7 +50,13 @@ public:
         // Blobs are shared with the record: the buffer's own reference goes again.
         for (const auto& desc : FieldDescs())
             if (desc->IsBlob) SlotObject(desc->Value(record.Get()))->Release();
-        PostRecord(record);
+        try {
+            if (post) return PostRecord(record);
+        } catch (...) {
+            CancelRecord(record);
+            throw;
+        }
+        CancelRecord(record);
     }
 
     TVariant Value(size_t field) { return GetFieldAsVariant(Field(field), CurrentRecord()); }

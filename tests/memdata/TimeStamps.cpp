@@ -8,6 +8,7 @@
 
 #include "Python.h"
 #include "base/Text.h"
+#include "memdata/Comparison.h"
 #include "memdata/ValueHelpers.h"
 
 using namespace lumaris;
@@ -141,9 +142,25 @@ TEST(Values, DatesAsNumbers) {
     double value = 7;
     EXPECT_FALSE(TryEncodeDateValue(1900, 2, 29, value));
     EXPECT_EQ(value, 7);
+    EXPECT_EQ(EncodeDateTimeValue(1899, 12, 28, 12, 0, 0, 0), -2.5);
+    EXPECT_THROW(EncodeDateTimeValue(2024, 1, 1, 24, 0, 0, 0), EConvertError);
     const std::tuple<double, int, double> roundings[] = {
         {1.25, 1, 1.3}, {-1.25, 1, -1.3}, {0.125, 2, 0.13}, {2.5, 0, 2.5}, {1e20, 2, 1e20}};
     for (const auto& [number, scale, rounded] : roundings) EXPECT_EQ(RoundToScale(number, scale), rounded);
+}
+
+TEST(Values, TextsAndEquality) {
+    EXPECT_EQ(HexTextToBytes("0aFf0G0g11"), (TBytes{0x0A, 0xFF, 0}));
+    EXPECT_EQ(ExpandLFToCRLFWideBE(u"\x4100\x0A00\x0D00\x0A00"), u"\x4100\x0D00\x0A00\x0D00\x0A00");
+    EXPECT_EQ(RemoveCRFromCRLFWideBE(u"\x0D00\x0D00\x0A00"), u"\x0D00\x0A00");
+    const std::tuple<TVariant, TVariant, bool> cases[] = {
+        {"", TNull(), false}, {"", u"", true}, {"", TVariant(), false}, {TNull(), TNull(), true}, {"", 0, false},
+        {u"é", "é", true}, {1, 1.0, true}, {"12", 12, true}, {"x", 12, false}, {NAN, 1, false},
+        {TBytes{1}, TBytes{1}, true}, {TBytes{1}, "1", false}, {TDateTime{-1.25}, TDateTime{-0.75}, false}};
+    for (const auto& [a, b, equal] : cases) {
+        EXPECT_EQ(VariantsEqual(a, b), equal) << a.AsText() << ' ' << b.AsText();
+        EXPECT_EQ(VariantsEqual(b, a), equal) << a.AsText() << ' ' << b.AsText();
+    }
 }
 
 TEST(Values, HalfFloatsAgreeWithPython) {
