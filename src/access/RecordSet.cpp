@@ -30,7 +30,6 @@ void TQVRecordSet::CheckFieldDescs() {
 
 void TQVRecordSet::InternalOpen(bool reopen) {
     fetchCanceled_ = false;
-    endOfData_ = false;
     try {
         ExecuteAndFetch(reopen);
     } catch (...) {
@@ -60,7 +59,6 @@ void TQVRecordSet::ExecuteCommand(int32_t iters, int32_t offset) {
 }
 
 void TQVRecordSet::InternalClose() {
-    endOfData_ = false;
     FreeFetchBuffer();
 }
 
@@ -125,14 +123,12 @@ bool TQVRecordSet::Fetch() {
         blocks.FreeBlock(block);
         throw;
     }
-    bool last = count < block->ItemCount;
     if (count) {
-        LinkBlock(block, count, false, !endOfData_, uniDirectional_);
+        LinkBlock(block, count, false, uniDirectional_);
     } else {
         FreeBlockValues(block);
         blocks.FreeBlock(block);
     }
-    if (last) endOfData_ = true;
     if (!count || FetchedAll()) FreeFetchBuffer();
     return count != 0;
 }

@@ -125,7 +125,6 @@ private:
     bool uniDirectional_ = false;
     bool fetchAll_ = false;
     bool fetchAllLocked_ = false;
-    bool endOfData_ = false;  // the last block has come
     std::atomic<bool> fetchCanceled_ = false;
     std::map<int, TVariant> generatorOptions_;
 };

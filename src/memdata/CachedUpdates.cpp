@@ -204,7 +204,12 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
         }
         SetCurrentItem(item);  // and it stays there when the handler raises
         TUpdateRecAction action = urFail;
-        changed |= ApplyItem(number, action);
+        try {
+            changed |= ApplyItem(number, action);
+        } catch (...) {
+            if (changed) RenumberAll();
+            throw;
+        }
         if (!Active()) return;
         entry = cacheItems_->upper_bound(number);
         if (!cacheItems_->contains(number)) continue;

@@ -182,12 +182,9 @@ void TMemData::DeleteItem(TItem* item) {
     BlockMan().FreeItem(item);
 }
 
-void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool countRows, bool replace) {
+void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool replace) {
     TBlockManager& blocks = BlockMan();
-    int32_t order = lastItem_ ? 0 : 1;
-    if (replace && firstItem_) {
-        const TItem* last = KeptBefore(nullptr);
-        order = last ? last->Order + 1 : 1;
+    if (replace && firstItem_ && cacheItems_->empty()) {
         for (TItem* item = firstItem_; item; item = item->Next) FreeRecord(item);
         while (TBlock* old = blocks.FirstBlock() == block ? block->Next : blocks.FirstBlock()) blocks.FreeBlock(old);
         blocks.ForgetFreeItems();
@@ -209,10 +206,7 @@ void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool cou
             Link(item, firstItem_);
         }
     } else {
-        if (order == 0) {
-            const TItem* last = KeptBefore(nullptr);
-            order = last ? last->Order + 1 : 1;
-        }
+        const int32_t order = recordCount_ + 1 - recordNo_;
         for (uint32_t i = 0; i < count; ++i) {
             TItem* item = blocks.Item(block, i);
             blocks.TakeItem(block, item);
@@ -230,7 +224,7 @@ void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool cou
                 item->Order = OmitRecord(item) ? 0 : order + int32_t(kept++);
             }
         }
-        if (countRows) recordCount_ += int32_t(kept);
+        recordCount_ += int32_t(kept);
     }
     recordNoCache_.clear();
     SyncViews();

@@ -119,10 +119,9 @@ protected:
 
     // Makes the first `count` records of a fetched block the next ones of the list (with
     // `fetchBack` the ones before the first) and numbers them; the rest become free
-    // items. With `countRows` they enter the record count. `replace` frees the older
-    // records and their blocks first: for caches that hold one block at a time.
-    void LinkBlock(TBlock* block, uint32_t count, bool fetchBack = false, bool countRows = true,
-                   bool replace = false);
+    // items. `replace` frees the older records and their blocks first: for caches that
+    // hold one block at a time. Where changes wait in the cache, nothing is freed.
+    void LinkBlock(TBlock* block, uint32_t count, bool fetchBack = false, bool replace = false);
     // Releases what the records of a block point at, before the block is freed or filled
     // again.
     void FreeBlockValues(TBlock* block);

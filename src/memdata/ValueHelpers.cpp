@@ -19,8 +19,11 @@ double TimeStampToDateTime(TTimeStamp value) {
 }
 
 TTimeStamp DateTimeToTimeStamp(double value) {
-    const int64_t msecs = std::llround(value * MSecsPerDay);
-    return {int32_t(std::abs(msecs % MSecsPerDay)), int32_t(msecs / MSecsPerDay + DateDelta)};
+    const double day = std::trunc(value);
+    if (!(std::fabs(day) < 1e9)) throw EConvertError("Value is out of range");
+    const auto time = int32_t(std::lround(std::fabs(value - day) * MSecsPerDay));
+    const bool isNextDay = time == MSecsPerDay;
+    return {isNextDay ? 0 : time, int32_t(day) + DateDelta + isNextDay};
 }
 
 bool TryEncodeDateValue(int year, int month, int day, double& value) {

@@ -53,7 +53,7 @@ protected:
             PutFieldAsVariant(Field(0), record, ++fetched_);
             PutFieldAsVariant(Field(1), record, "row");
         }
-        LinkBlock(block, uint32_t(count), false, true, oneBlock_);
+        LinkBlock(block, uint32_t(count), false, oneBlock_);
         return true;
     }
 

@@ -139,6 +139,8 @@ TEST(Values, DatesAsNumbers) {
         const TTimeStamp stamp = DateTimeToTimeStamp(days);
         EXPECT_NEAR(TimeStampToDateTime(stamp), days, 1e-8) << days;
     }
+    EXPECT_EQ(DateTimeToTimeStamp(-1.9999999999).Date, 693594);  // just before midnight of the day before
+    EXPECT_THROW(DateTimeToTimeStamp(1e300), EConvertError);
     double value = 7;
     EXPECT_FALSE(TryEncodeDateValue(1900, 2, 29, value));
     EXPECT_EQ(value, 7);
