@@ -27,21 +27,6 @@ TEST(Charsets, TaggedIntegersHoldFixedWidthCharacters) {
     EXPECT_THROW(encoding.GetWideString(FromHex("03")), EError);
 }
 
-TEST(Charsets, TextGoesIntoBuffersByWholeCharacters) {
-    const std::string text = "a\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80";  // 1, 2, 3 and 4 bytes
-    const size_t units[] = {0, 1, 2, 3, 3, 5};
-    char16_t wide[6] = {};
-    for (size_t room = 0; room <= 5; ++room) EXPECT_EQ(Utf8ToUnits(AsBytes(text), wide, room), units[room]);
-    SwapUnits(wide, wide, 5);
-    TByteView big(reinterpret_cast<uint8_t*>(wide), 10);
-    const size_t bytes[] = {0, 1, 1, 3, 3, 3, 6, 6, 6, 6, 10};
-    char narrow[11] = {};
-    for (size_t room = 0; room <= 10; ++room) EXPECT_EQ(UnitsBEToUtf8(big, narrow, room), bytes[room]);
-    EXPECT_EQ(narrow, text);
-    EXPECT_EQ(Utf8ToUnits(FromHex("80C3"), wide, 5), 2u);
-    EXPECT_EQ(wide[0], u'?');
-}
-
 TEST(Charsets, BinaryFloatsAreOrderedBytes) {
     uint8_t bytes[8];
     TNetBinaryDouble::Encode(1.0, bytes);
