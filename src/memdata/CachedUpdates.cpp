@@ -21,7 +21,8 @@ void TMemData::AddCacheItem(TItem* item) {
 }
 
 TMemData::TCacheItems::iterator TMemData::FindCacheItem(const TItem* item) const {
-    return std::find_if(cacheItems_->begin(), cacheItems_->end(), [&](const auto& entry) { return entry.second.Item == item; });
+    return std::find_if(cacheItems_->begin(), cacheItems_->end(),
+                        [&](const auto& entry) { return entry.second.Item == item; });
 }
 
 // A copy of the record with references of its own.

@@ -39,7 +39,9 @@ public:
             uint8_t* key = data_.Field(Key).Value(newRecord_.Get());
             if (Completes(id) && action == urApplied && kind != ukDelete) Store<int32_t>(key, Load<int32_t>(key) + 1);
         };
-        data_.*(seed % 3 == 0 ? &TData::FilterFunc : seed % 3 == 1 ? &TData::ExtraFilterFunc : &TData::FinalFilterFunc) = [this](uint8_t* record) {
+        static constexpr TData::TFilterFunc TData::* filters[] = {&TData::FilterFunc, &TData::ExtraFilterFunc,
+                                                                  &TData::FinalFilterFunc};
+        data_.*filters[seed % 3] = [this](uint8_t* record) {
             return data_.GetFieldAsVariant(data_.Field(Key), record).AsInt32() % hidden_ != 0;
         };
     }
@@ -81,7 +83,8 @@ private:
         });
     }
     size_t IndexOf(int id) const {
-        return size_t(std::find_if(rows_.begin(), rows_.end(), [&](const TRow& r) { return r.Id == id; }) - rows_.begin());
+        const auto row = std::find_if(rows_.begin(), rows_.end(), [&](const TRow& r) { return r.Id == id; });
+        return size_t(row - rows_.begin());
     }
 
     // Goes to a visible record by its number; its index in the model.
@@ -166,7 +169,8 @@ private:
     void Apply(unsigned kinds) {
         static constexpr unsigned bit[] = {0, 1 << ukUpdate, 1 << ukInsert, 1 << ukDelete};
         for (int id : changes_) {
-            if (const TRow& row = rows_[IndexOf(id)]; row.IsApplied || !(bit[row.Status] & kinds) || std::count(refused_.begin(), refused_.end(), id)) continue;
+            if (const TRow& row = rows_[IndexOf(id)]; row.IsApplied || !(bit[row.Status] & kinds)) continue;
+            if (std::count(refused_.begin(), refused_.end(), id)) continue;
             if (Completes(id) && rows_[IndexOf(id)].Status != isDeleted) {
                 ++rows_[IndexOf(id)].Now.Key;
                 Place(IndexOf(id));
