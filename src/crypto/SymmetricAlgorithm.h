@@ -71,6 +71,8 @@ protected:
     TSymmetricAlgorithm(const char* name, TSizes sizes);
 
     virtual void ExpandKey(TByteView key) = 0;
+    bool HasKey() const { return keySet_; }
+    void KeyIsReady() { keySet_ = true; }  // for a key that didn't come by SetKey
     // One or more whole blocks in place.
     virtual void EncodeBlocks(uint8_t* data, size_t blocks) = 0;
     virtual void DecodeBlocks(uint8_t* data, size_t blocks) = 0;

@@ -3,10 +3,12 @@
 #include <memory>
 
 #include "Support.h"
-#include "base/HxErrors.h"
 #include "crypto/Aes.h"
+#include "crypto/Blowfish.h"
+#include "crypto/Cast128.h"
 #include "crypto/Chacha20Poly1305.h"
 #include "crypto/Des.h"
+#include "crypto/Rc2.h"
 #include "crypto/Rc4.h"
 
 using namespace lumaris;
@@ -22,6 +24,10 @@ const std::map<std::string, TCipherFactory> Kinds = {
     {"DES", Make<TCipher_1DES>},
     {"3DES", Make<TCipher_3DES>},
     {"RC4", Make<TCipher_RC4>},
+    {"RC2", Make<TCipher_RC2>},
+    {"CAST", Make<TCipher_Cast128>},
+    {"Blowfish", Make<TCipher_Blowfish>},
+    {"BlowfishLE", Make<TCipher_BlowfishLE>},
 };
 const std::map<std::string, TCipherMode> Modes = {
     {"ECB", TCipherMode::cmECB}, {"CBC", TCipherMode::cmCBC}, {"CTR", TCipherMode::cmCTR}};
@@ -64,7 +70,10 @@ TEST_P(Ciphers, AgreeWithAnotherImplementation) {
     struct {
         const char *Name, *PeerName;
         size_t Block, Keys[3];
-    } const kinds[] = {{"AES", "AES", 16, {16, 24, 32}}, {"3DES", "TripleDES", 8, {16, 24, 24}}};
+    } const kinds[] = {{"AES", "AES", 16, {16, 24, 32}},
+                        {"3DES", "TripleDES", 8, {16, 24, 24}},
+                        {"Blowfish", "Blowfish", 8, {4, 16, 56}},
+                        {"CAST", "CAST5", 8, {5, 10, 16}}};
     TCases cases;
     std::vector<std::string> questions, results;
     for (auto& kind : kinds) {
@@ -267,4 +276,27 @@ TEST(Poly1305, PublishedExamples) {
         poly.Finish(tag.data());
         EXPECT_EQ(Hex(tag), line[2]);
     }
+}
+
+// The published hash $2a$05$CCCCCCCCCCCCCCCCCCCCC.E5YPO9kmyuRGyh0XouQYb4YMJKvyOeW of "U*U".
+TEST(Blowfish, ExpandsKeysAsBcryptDoes) {
+    TCipher_BlowfishLE cipher;
+    TBytes password{'U', '*', 'U', 0}, salt = FromHex("10410410410410410410410410410410"), text(24);
+    EXPECT_THROW(cipher.ExpandState(password, TBytes(6)), EError);
+    EXPECT_THROW(cipher.ExpandState(password, {}), EError);
+    cipher.SetMode(TCipherMode::cmECB);
+    EXPECT_THROW(cipher.Encrypt(text), EError);
+    cipher.ExpandState(password, salt);
+    for (int i = 0; i < 32; ++i) {
+        cipher.ExpandZeroState(password);
+        cipher.ExpandZeroState(salt);
+    }
+    auto swapWords = [&] {
+        for (size_t i = 0; i < text.size(); i += 4) std::reverse(&text[i], &text[i] + 4);
+    };
+    std::memcpy(text.data(), "OrpheanBeholderScryDoubt", 24);
+    swapWords();
+    for (int i = 0; i < 64; ++i) cipher.Encrypt(text);
+    swapWords();
+    EXPECT_EQ(Hex(TByteView(text).first(23)), "1bb69143f9a8d304c8d23d99ab049a77a68e2ccc744206");
 }

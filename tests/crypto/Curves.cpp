@@ -1,6 +1,5 @@
 // Curves against the laws of their groups, published examples and another implementation.
 #include "Support.h"
-#include "base/HxErrors.h"
 #include "crypto/ECCryptographyBI.h"
 #include "crypto/ECCryptographyX25519.h"
 #include "crypto/ECCurves.h"
@@ -28,16 +27,6 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(, TBigIntegerCurve, testing::ValuesIn(AllBigIntegerCurves()),
                          [](auto& info) { return "Row" + std::to_string(int(info.param)); });
-
-template <class TAction>
-THxErrorCode CodeOf(TAction action) {
-    try {
-        action();
-    } catch (const EHxError& error) {
-        return error.ErrorCode();
-    }
-    return heSuccess;
-}
 
 T32Bytes Bytes32(const std::string& hex) { return T32BytesField(FromHex(hex)).Data; }
 

@@ -1,5 +1,4 @@
 #include "Support.h"
-#include "base/HxErrors.h"
 #include "crypto/BigInteger.h"
 
 using namespace lumaris;
@@ -7,17 +6,6 @@ using namespace lumaris;
 namespace {
 
 TBigInteger Number(std::string_view text, int radix = 10) { return TBigInteger::CreateFromString(text, radix); }
-
-// The code of the error that the action raises.
-template <class TAction>
-THxErrorCode CodeOf(TAction action) {
-    try {
-        action();
-    } catch (const EHxError& error) {
-        return error.ErrorCode();
-    }
-    return heSuccess;
-}
 
 }  // namespace
 
@@ -103,4 +91,29 @@ TEST(BigInteger, AZeroFromAPeerIsAnErrorNotACrash) {
     EXPECT_EQ(CodeOf([&] { five % zero; }), heInvalidInputArgs);
     EXPECT_EQ(CodeOf([&] { five.ModPow(3, zero); }), heInvalidInputArgs);
     EXPECT_EQ(CodeOf([&] { five.ModInverse(zero); }), heInvalidInputArgs);
+}
+
+TEST(Primes, AreToldFromOtherNumbers) {
+    for (int n = 0; n < 5000; ++n) {
+        bool prime = n > 1;
+        for (int divisor = 2; divisor * divisor <= n && prime; ++divisor) prime = n % divisor != 0;
+        EXPECT_EQ(TBigInteger(n).IsProbablePrime(20), prime) << n;
+    }
+    EXPECT_TRUE(TBigInteger(-7).IsProbablePrime(20));
+    TBigInteger mersenne = (TBigInteger(1) << 521) - 1;
+    EXPECT_TRUE(mersenne.IsProbablePrime(20));
+    EXPECT_FALSE((mersenne * mersenne).IsProbablePrime(20));
+    // A Carmichael number without small factors: 1 under most bases, but by no way of -1.
+    EXPECT_FALSE((TBigInteger(2557) * 5113 * 7669).IsProbablePrime(20));
+}
+
+TEST(Primes, HaveTheLengthAskedFor) {
+    for (size_t bits : {2, 33, 64, 256, 500}) {
+        TBigInteger prime = TBigInteger::GenPseudoPrime(bits, 20);
+        EXPECT_EQ(prime.BitCount(), bits);
+        EXPECT_TRUE(prime.IsOdd() && prime.IsProbablePrime(20));
+        EXPECT_EQ(TBigInteger::GenRandomBits(bits).BitCount(), bits);
+    }
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(TBigInteger::GenRandomBits(96).TestBit(94));
+    EXPECT_EQ(TBigInteger::GenRandomBits(1), 1);
 }
