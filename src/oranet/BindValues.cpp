@@ -26,7 +26,8 @@ bool IsText(uint16_t type) { return type == TypeChar || type == TypeFixedChar ||
 uint32_t DefineLength(const TNetSvcCtx& svc, const TNetParam& param) {
     uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
     if (param.CharsetId == Utf16Charset) {
-        uint64_t length = uint64_t(size / 2) * uint64_t(GetMaxCharLength(Utf8CharsetForVersion(svc.ServerVersion)));
+        uint64_t length =
+            uint64_t(size / 2) * uint64_t(GetMaxCharLength(Utf8CharsetForVersion(svc.ServerVersion)));
         return uint32_t(std::min<uint64_t>(length, 4000));
     }
     return param.CharsetForm == 2 ? 2 * size : size;
@@ -66,7 +67,8 @@ uint32_t LongLength(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
 bool ExceedsInlineLimit(const TNetSvcCtx& svc, const TNetParam& bind, uint32_t limit) {
     if (bind.CharSize) return limit < bind.CharSize;
     if (limit < bind.DataSize) return true;
-    if ((svc.TTCLevel >= 15 && limit <= 4000) || bind.CharsetForm == 2 || svc.ClientCharsetId == svc.ServerCharsetId)
+    if ((svc.TTCLevel >= 15 && limit <= 4000) || bind.CharsetForm == 2 ||
+        svc.ClientCharsetId == svc.ServerCharsetId)
         return false;
     return uint64_t(bind.DataSize) * uint64_t(std::min(3, GetMaxCharLength(svc.ServerCharsetId))) > limit;
 }
@@ -75,10 +77,13 @@ bool IsDeferred(const TNetSvcCtx& svc, const TNetParam& bind, bool plSql) {
     uint32_t inlineLong = uint32_t(svc.MaxStringSize);
     switch (bind.Buffers.DataType) {
         case TypeLong:
-            if (bind.DataSize == uint32_t(bind.Buffers.ValueSize)) return ExceedsInlineLimit(svc, bind, inlineLong);
+            if (bind.DataSize == uint32_t(bind.Buffers.ValueSize))
+                return ExceedsInlineLimit(svc, bind, inlineLong);
             return inlineLong < bind.DataSize;
         case TypeLongRaw: return inlineLong < bind.DataSize;
-        default: return IsText(bind.Buffers.DataType) && ExceedsInlineLimit(svc, bind, uint32_t(svc.MaxVarcharSize));
+        default:
+            return IsText(bind.Buffers.DataType) &&
+                   ExceedsInlineLimit(svc, bind, uint32_t(svc.MaxVarcharSize));
     }
 }
 
@@ -161,7 +166,8 @@ void WriteLong(const TWriter& w, TTNSConnection& connection, const uint8_t* cell
     TNetParam& bind = *w.Param;
     if (!bind.InCallback) {
         if (!cell) return connection.WriteCLR({});
-        return w.Wire == w.Caller ? WriteRaw(w, connection, cell, length) : WriteText(w, connection, cell, length);
+        return w.Wire == w.Caller ? WriteRaw(w, connection, cell, length)
+                                  : WriteText(w, connection, cell, length);
     }
     TBytes value;
     for (uint8_t piece = 1; piece != 3;) {
@@ -208,8 +214,9 @@ void WriteImage(const TWriter&, TTNSConnection& connection, const uint8_t* cell,
 
 void WriteCursor(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
     uint32_t id = uint32_t(CellHandle<TNetStmt>(cell).CursorId());
-    const uint8_t bytes[] = {uint8_t(id == 0 ? 0 : id < 256 ? 1 : 2), uint8_t(id < 256 ? id : id >> 8), uint8_t(id)};
-    connection.WriteCLR({bytes, bytes[0] + 1u});
+    uint8_t size = id == 0 ? 0 : id < 256 ? 1 : 2;
+    const uint8_t bytes[] = {size, uint8_t(size < 2 ? id : id >> 8), uint8_t(id)};
+    connection.WriteCLR({bytes, size + 1u});
 }
 
 void WriteLob(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
@@ -250,7 +257,9 @@ TBindWriter::TFunction ChooseFunction(uint16_t type) {
 TAnnouncedType AnnounceType(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
     uint16_t type = param.Buffers.DataType;
     uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
-    auto textLength = [&] { return param.IsDefine ? DefineLength(svc, param) : BindLength(svc, param, plSql); };
+    auto textLength = [&] {
+        return param.IsDefine ? DefineLength(svc, param) : BindLength(svc, param, plSql);
+    };
     switch (type) {
         case TypeChar: case 5: case 11: case TypeRowId: return {1, textLength()};
         case TypeFixedChar: case 97: return {96, textLength()};
@@ -281,7 +290,8 @@ bool TBindWriter::IsNull(uint32_t position) const {
     const TNetBuffers& buffers = Param->Buffers;
     if (Param->InCallback) return false;
     if (!buffers.Value) return true;
-    return buffers.Indicators && Load<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip) != 0;
+    return buffers.Indicators &&
+           Load<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip) != 0;
 }
 
 void TBindWriter::Write(TTNSConnection& connection, uint32_t position) const {

@@ -51,7 +51,9 @@ void TOracleIntArrayEncoding::Decode(TByteView bytes, std::string& text) const {
     DecodeWide(bytes, wide);
     text += Utf16ToUtf8(wide);
 }
-void TOracleIntArrayEncoding::Encode(std::string_view text, TBytes& bytes) const { EncodeWide(Utf8ToUtf16(text), bytes); }
+void TOracleIntArrayEncoding::Encode(std::string_view text, TBytes& bytes) const {
+    EncodeWide(Utf8ToUtf16(text), bytes);
+}
 
 void TOracleIntArrayEncoding::DecodeWide(TByteView bytes, std::u16string& text) const {
     for (TByteReader reader(bytes); !reader.AtEnd();) {
@@ -73,7 +75,8 @@ void TOracleIntArrayEncoding::EncodeWide(std::u16string_view text, TBytes& bytes
 }
 
 const TEncoding& GetEncodingByCharsetId(const TNetSvcCtx& svc, int charsetId) {
-    if (charsetId == 0 || charsetId == svc.ClientCharsetId || IsUTF8CharsetId(charsetId)) return TEncoding::UTF8();
+    if (charsetId == 0 || charsetId == svc.ClientCharsetId || IsUTF8CharsetId(charsetId))
+        return TEncoding::UTF8();
     int codePage = CharsetIdToCodePage(charsetId);
     return codePage ? TEncoding::Get(codePage) : TEncoding::UTF8();
 }

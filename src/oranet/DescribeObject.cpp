@@ -18,10 +18,12 @@ class TDescribeReader {
 public:
     explicit TDescribeReader(TNetSvcCtx& svc) : in_(svc.GetConnection()), level_(svc.TTCLevel) {}
 
-    std::unique_ptr<TNetDescribeParam> OptionalObject(TNetHandle* parent) { return Present() ? Object(parent) : nullptr; }
+    std::unique_ptr<TNetDescribeParam> OptionalObject(TNetHandle* parent) {
+        return Present() ? Object(parent) : nullptr;
+    }
 
 private:
-    // Fields in the order in which they stand.
+    // clang-format off: the methods below list fields in the order in which they stand.
     uint8_t U1() { return in_.ReadUB1(); }
     uint16_t U2() { return in_.ReadUB2(); }
     uint32_t U4() { return in_.ReadUB4(); }
@@ -58,13 +60,16 @@ private:
             case KindProcedure:
             case KindFunction: Routine(o); break;
             case KindPackage: Package(o); break;
-            case KindType: Text(); o.Name = Text(); U4(); Raw(12); U1(); U2(); U4(); Bytes(); Raw(8); Since9(6, 2); break;
+            case KindType:
+                Text(); o.Name = Text(); U4(); Raw(12); U1(); U2(); U4(); Bytes(); Raw(8); Since9(6, 2);
+                break;
             case KindSynonym:
                 Text(); o.Name = Text(); U4(); Raw(8); U1(); U2(); U4();
                 o.Schema = Text(); o.TypeName = Text(); Raw(7); Since9(6, 2);
                 break;
             case KindSequence:
-                Text(); o.Name = Text(); U4(); Raw(11); U1(); U2(); U4(); Bytes(4); U1(); U2(); U4(); Raw(3); Since9(6, 2);
+                Text(); o.Name = Text(); U4(); Raw(11); U1(); U2(); U4();
+                Bytes(4); U1(); U2(); U4(); Raw(3); Since9(6, 2);
                 break;
             case KindColumn: Column(o); break;
             case KindArgument: Argument(o); break;
@@ -138,8 +143,9 @@ private:
     }
 
     void Column(TNetDescribeParam& o) {
-        Raw(12); U1(); U2(); o.DataSize = U4(); U1(); o.DataType = U1(); o.Name = Text(); o.Precision = U1(); o.Scale = U2();
-        U1(); o.Schema = Text(); Text(); Bytes(); o.CharsetId = U2(); o.CharsetForm = U1(); o.TypeName = Text(); Bytes(3); U2();
+        Raw(12); U1(); U2(); o.DataSize = U4(); U1(); o.DataType = U1(); o.Name = Text();
+        o.Precision = U1(); o.Scale = U2(); U1(); o.Schema = Text(); Text(); Bytes();
+        o.CharsetId = U2(); o.CharsetForm = U1(); o.TypeName = Text(); Bytes(3); U2();
         if (level_ >= 8) Raw(4);
         if (level_ >= 9) { U2(); Raw(6); }
         if (level_ >= 11) U1();
@@ -147,8 +153,9 @@ private:
     }
 
     void Argument(TNetDescribeParam& o) {
-        Raw(13); U1(); U2(); U2(); o.DataSize = U4(); U1(); o.DataType = U1(); o.Name = Text(); o.Precision = U1(); o.Scale = U2();
-        U2(); U1(); o.IoMode = U1(); U1(); o.HasDefault = U1(); o.CharsetId = U2(); o.CharsetForm = U1();
+        Raw(13); U1(); U2(); U2(); o.DataSize = U4(); U1(); o.DataType = U1(); o.Name = Text();
+        o.Precision = U1(); o.Scale = U2(); U2(); U1(); o.IoMode = U1(); U1();
+        o.HasDefault = U1(); o.CharsetId = U2(); o.CharsetForm = U1();
         o.Schema = Text(); o.TypeName = Text(); Text(); U1(); Bytes(); U2();
         if (U1()) {
             if (Present()) o.SubList = List(&o);
@@ -156,6 +163,8 @@ private:
         }
         Raw(3); Since9(6, 5);
     }
+
+    // clang-format on
 
     TTNSConnection& in_;
     int level_;
@@ -184,7 +193,8 @@ int32_t DescribeObject(TNetSvcCtx& svc, TNetDescribeHandle& describe, std::strin
             int32_t code;
             switch (connection.ReadUB1()) {
                 case MsgReturnParameters:
-                    if (connection.ReadUB2()) describe.Described = TDescribeReader(svc).OptionalObject(&describe);
+                    if (connection.ReadUB2() == 0) break;
+                    describe.Described = TDescribeReader(svc).OptionalObject(&describe);
                     break;
                 case MsgError: return svc.ReadErrorBlock(error, code);
                 default: throw EProtocolError();
@@ -213,7 +223,8 @@ int32_t TNetParamList::ParamGet(TNetErrorHandle*, void** param, uint32_t positio
     return *param ? Success : Error;
 }
 
-int32_t TNetDescribeParam::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
+int32_t TNetDescribeParam::GetAttribute(void* value, uint32_t* size, uint32_t attribute,
+                                        TNetErrorHandle* error) {
     switch (attribute) {
         case AttrName: return ReturnText(Environment(), value, size, Kind == KindSynonym ? TypeName : Name);
         case AttrTypeName: return ReturnText(Environment(), value, size, TypeName);

@@ -9,7 +9,7 @@ namespace lumaris {
 
 const TOciTable& DirectTable();
 
-// DirectValues.cpp: numbers, date-times and intervals. These work without a server and let
+// DirectValues.cpp: numbers, date-times, intervals and strings. These work without a server and let
 // the exceptions of bad values out.
 void LinkValueEntries(TOciTable& table);
 

@@ -1,6 +1,7 @@
 #include "base/Text.h"
 #include "oranet/Descriptors.h"
 #include "oranet/DirectApi.h"
+#include "oranet/NetString.h"
 #include "oranet/NetText.h"
 #include "oravalues/Number.h"
 
@@ -42,7 +43,8 @@ void LinkNumbers(TOciTable& table) {
     table.OCINumberFromInt = [](void*, const void* value, uint32_t size, uint32_t sign, void* number) {
         auto read = [&](auto integer) {
             auto loaded = Load<decltype(integer)>(value);
-            StoreNumber(number, std::is_signed_v<decltype(integer)> ? TOCINumber::FromInt(int64_t(loaded)) : TOCINumber::FromUInt(loaded));
+            StoreNumber(number, std::is_signed_v<decltype(integer)> ? TOCINumber::FromInt(int64_t(loaded))
+                                                                    : TOCINumber::FromUInt(loaded));
         };
         switch (size) {
             case 1: sign ? read(int8_t()) : read(uint8_t()); break;
@@ -53,10 +55,12 @@ void LinkNumbers(TOciTable& table) {
         return int32_t(Success);
     };
     table.OCINumberFromReal = [](void*, const void* value, uint32_t size, void* number) {
-        StoreNumber(number, TOCINumber::FromReal(size == 4 ? double(Load<float>(value)) : Load<double>(value)));
+        StoreNumber(number,
+                    TOCINumber::FromReal(size == 4 ? double(Load<float>(value)) : Load<double>(value)));
         return int32_t(Success);
     };
-    table.OCINumberFromText = [](void* err, const void* text, uint32_t size, const void*, uint32_t, const void*, uint32_t, void* number) {
+    table.OCINumberFromText = [](void* err, const void* text, uint32_t size, const void*, uint32_t,
+                                 const void*, uint32_t, void* number) {
         StoreNumber(number, TOCINumber::FromText(OCITextToStr(IsWide(err), text, size)));
         return int32_t(Success);
     };
@@ -74,8 +78,10 @@ void LinkNumbers(TOciTable& table) {
         }
         return int32_t(Success);
     };
-    table.OCINumberToText = [](void* err, const void* number, const void*, uint32_t, const void*, uint32_t, uint32_t* size, void* buffer) {
-        *size = uint32_t(StrToOCIBuffer(TOCINumber::ToText(OCINumberBytes(number)), buffer, *size, IsWide(err)));
+    table.OCINumberToText = [](void* err, const void* number, const void*, uint32_t, const void*, uint32_t,
+                               uint32_t* size, void* buffer) {
+        *size =
+            uint32_t(StrToOCIBuffer(TOCINumber::ToText(OCINumberBytes(number)), buffer, *size, IsWide(err)));
         return int32_t(Success);
     };
 }
@@ -95,19 +101,23 @@ void LinkDateTimes(TOciTable& table) {
         *result = DateTime(a).Compare(DateTime(b));
         return int32_t(Success);
     };
-    table.OCIDateTimeConstruct = [](void*, void* err, void* value, int16_t year, uint8_t month, uint8_t day, uint8_t hour,
-                                    uint8_t minute, uint8_t second, uint32_t fraction, const void* zone, size_t zoneSize) {
-        DateTime(value).Construct(year, month, day, hour, minute, second, fraction, OCITextToStr(IsWide(err), zone, zoneSize));
+    table.OCIDateTimeConstruct = [](void*, void* err, void* value, int16_t year, uint8_t month, uint8_t day,
+                                    uint8_t hour, uint8_t minute, uint8_t second, uint32_t fraction,
+                                    const void* zone, size_t zoneSize) {
+        DateTime(value).Construct(year, month, day, hour, minute, second, fraction,
+                                  OCITextToStr(IsWide(err), zone, zoneSize));
         return int32_t(Success);
     };
-    table.OCIDateTimeGetDate = [](void*, void*, const void* value, int16_t* year, uint8_t* month, uint8_t* day) {
+    table.OCIDateTimeGetDate = [](void*, void*, const void* value, int16_t* year, uint8_t* month,
+                                  uint8_t* day) {
         TDateTimeFields fields = DateTime(value).GetDateTime();
         *year = int16_t(fields.Year);
         *month = uint8_t(fields.Month);
         *day = uint8_t(fields.Day);
         return int32_t(Success);
     };
-    table.OCIDateTimeGetTime = [](void*, void*, void* value, uint8_t* hour, uint8_t* minute, uint8_t* second, uint32_t* fraction) {
+    table.OCIDateTimeGetTime = [](void*, void*, void* value, uint8_t* hour, uint8_t* minute, uint8_t* second,
+                                  uint32_t* fraction) {
         TDateTimeFields fields = DateTime(value).GetDateTime();
         *hour = uint8_t(fields.Hour);
         *minute = uint8_t(fields.Minute);
@@ -122,7 +132,8 @@ void LinkDateTimes(TOciTable& table) {
         *minute = int8_t(minutes);
         return int32_t(Success);
     };
-    table.OCIDateTimeGetTimeZoneName = [](void*, void* err, const void* value, uint8_t* buffer, uint32_t* size) {
+    table.OCIDateTimeGetTimeZoneName = [](void*, void* err, const void* value, uint8_t* buffer,
+                                          uint32_t* size) {
         *size = uint32_t(StrToOCIBuffer(DateTime(value).GetTimeZoneName(), buffer, *size, IsWide(err)));
         return int32_t(Success);
     };
@@ -147,8 +158,8 @@ void LinkIntervals(TOciTable& table) {
         Interval(value).FromText(OCITextToStr(IsWide(err), text, size));
         return int32_t(Success);
     };
-    table.OCIIntervalToText = [](void*, void* err, const void* value, uint8_t leading, uint8_t fraction, void* buffer, size_t size,
-                                 size_t* written) {
+    table.OCIIntervalToText = [](void*, void* err, const void* value, uint8_t leading, uint8_t fraction,
+                                 void* buffer, size_t size, size_t* written) {
         *written = StrToOCIBuffer(Interval(value).ToText(leading, fraction), buffer, size, IsWide(err));
         return int32_t(Success);
     };
@@ -160,22 +171,53 @@ void LinkIntervals(TOciTable& table) {
         Interval(value).GetYearMonth(*years, *months);
         return int32_t(Success);
     };
-    table.OCIIntervalSetDaySecond = [](void*, void*, int32_t days, int32_t hours, int32_t minutes, int32_t seconds, int32_t fraction,
-                                       void* value) {
+    table.OCIIntervalSetDaySecond = [](void*, void*, int32_t days, int32_t hours, int32_t minutes,
+                                       int32_t seconds, int32_t fraction, void* value) {
         Interval(value).SetDaySecond(days, hours, minutes, seconds, fraction);
         return int32_t(Success);
     };
-    table.OCIIntervalGetDaySecond = [](void*, void*, int32_t* days, int32_t* hours, int32_t* minutes, int32_t* seconds,
-                                       int32_t* fraction, const void* value) {
+    table.OCIIntervalGetDaySecond = [](void*, void*, int32_t* days, int32_t* hours, int32_t* minutes,
+                                       int32_t* seconds, int32_t* fraction, const void* value) {
         Interval(value).GetDaySecond(*days, *hours, *minutes, *seconds, *fraction);
         return int32_t(Success);
     };
     table.OCIIntervalFromNumber = [](void*, void*, void*, void*) { return int32_t(Success); };
 }
 
+// ---------------------------------------------------------------- strings
+
+TNetString& String(const void* handle) {
+    auto* string = NetHandle<TNetString>(const_cast<void*>(handle));
+    if (!string) throw EAssertionFailed("Invalid string");
+    return *string;
+}
+
+void LinkStrings(TOciTable& table) {
+    table.OCIStringAllocSize = [](void*, void*, const void* string, uint32_t* size) {
+        *size = String(string).Size();
+        return int32_t(Success);
+    };
+    table.OCIStringAssign = [](void*, void*, const void* source, void** target) {
+        String(*target).Assign(String(source));
+        return int32_t(Success);
+    };
+    table.OCIStringAssignText = [](void* env, void*, const void* text, uint32_t size, void** target) {
+        if (!*target) *target = (new TNetString(NetHandle<TNetEnvHandle>(env)))->GetHandle();
+        String(*target).SetBytes({static_cast<const uint8_t*>(text), size});
+        return int32_t(Success);
+    };
+    table.OCIStringPtr = [](void*, const void* string) -> void* { return String(string).Ptr(); };
+    table.OCIStringResize = [](void*, void*, uint32_t size, void** string) {
+        String(*string).Resize(size);
+        return int32_t(Success);
+    };
+    table.OCIStringSize = [](void*, const void* string) { return String(string).Length(); };
+}
+
 }  // namespace
 
 void LinkValueEntries(TOciTable& table) {
+    LinkStrings(table);
     LinkNumbers(table);
     LinkDateTimes(table);
     LinkIntervals(table);

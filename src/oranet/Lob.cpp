@@ -136,14 +136,16 @@ TNetLobPrefetch TNetLobPrefetch::Read(TTNSConnection& connection, uint16_t lobTy
     return prefetch;
 }
 
-int32_t TNetLobLocator::SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) {
+int32_t TNetLobLocator::SetAttribute(const void* value, uint32_t size, uint32_t attribute,
+                                     TNetErrorHandle* error) {
     constexpr uint32_t AttrLobEmpty = 45;
     if (attribute != AttrLobEmpty) return TNetDescriptor::SetAttribute(value, size, attribute, error);
     lobEmpty_ = value ? Load<uint32_t>(value) : 0;
     return Success;
 }
 
-const TEncoding& TNetLobLocator::GetDataEncoding(const TNetSvcCtx& svc, bool reading, uint8_t form, uint16_t& charsetId) const {
+const TEncoding& TNetLobLocator::GetDataEncoding(const TNetSvcCtx& svc, bool reading, uint8_t form,
+                                                 uint16_t& charsetId) const {
     charsetId = svc.ClientCharsetId;
     int version = svc.ServerVersionNumber;
     if (Locator.size() > 6 && Locator[6] & 0x80) {
@@ -171,8 +173,8 @@ int32_t TNetLobLocator::GetLength(TNetSvcCtx& svc, TNetErrorHandle* error, uint3
 
 // ---------------------------------------------------------------- read
 
-int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& amount, uint32_t offset, void* buffer,
-                             uint32_t size, uint16_t charset, uint8_t form) {
+int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& amount, uint32_t offset,
+                             void* buffer, uint32_t size, uint16_t charset, uint8_t form) {
     bool polling = amount == 0;
     if (polling) {
         if (streamPosition_ == 0) {
@@ -183,9 +185,11 @@ int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& 
     }
     if (size_t length = InlineLength(Locator)) {
         streamPosition_ = 0;
-        if (length < offset) return svc.Guard(error, nullptr, []() -> int32_t { throw EDBError(1, "Unknown error 1"); });
+        if (length < offset)
+            return svc.Guard(error, nullptr, []() -> int32_t { throw EDBError(1, "Unknown error 1"); });
         size_t count = std::min<size_t>(polling ? size : amount, length - offset);
-        count = std::min({count, size_t(size), Locator.size() - std::min(Locator.size(), size_t(102) + offset)});
+        count =
+            std::min({count, size_t(size), Locator.size() - std::min(Locator.size(), size_t(102) + offset)});
         if (count) std::memcpy(buffer, Locator.data() + 102 + offset, count);
         amount = uint32_t(count);
         return Success;
@@ -197,8 +201,9 @@ int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& 
     return more ? int32_t(NeedData) : status;
 }
 
-int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& offset, uint32_t& amount,
-                                   void* buffer, uint32_t size, uint16_t charset, uint8_t form) {
+int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& offset,
+                                   uint32_t& amount, void* buffer, uint32_t size, uint16_t charset,
+                                   uint8_t form) {
     uint32_t least = 1, most = 1;
     const TEncoding *caller = &TEncoding::UTF8(), *data = caller, *wide = &TEncoding::Unicode();
     uint16_t charsetId = 0;
@@ -215,8 +220,9 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
     if (Prefetch && offset == 1 && (Prefetch->Length == 0 || !first.empty())) {
         if (IsText()) {
             bool national = Prefetch->CharsetId == 1000 || Prefetch->CharsetId == 2000 || CharsetForm == 2;
-            first = TEncoding::Convert(national ? TEncoding::BigEndianUnicode() : GetEncodingByCharsetId(svc, Prefetch->CharsetId),
-                                *caller, first);
+            first = TEncoding::Convert(
+                national ? TEncoding::BigEndianUnicode() : GetEncodingByCharsetId(svc, Prefetch->CharsetId),
+                *caller, first);
         }
         if (first.size() <= size) {
             if (!first.empty()) std::memcpy(buffer, first.data(), first.size());
@@ -228,9 +234,14 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
 
     bool swap = data == &TEncoding::BigEndianUnicode() && caller == wide;
     bool convert = data != caller && !swap;
-    TNetLobOperation call{.Code = TNetLobOperation::Read, .Locator = Locator, .SendAmount = true,
-                          .Amount = int32_t(amount ? amount : std::max(size / most, 1u)), .CharsetId = charsetId,
-                          .SourceOffset = offset, .Buffer = convert ? nullptr : buffer, .BufferSize = size};
+    TNetLobOperation call{.Code = TNetLobOperation::Read,
+                          .Locator = Locator,
+                          .SendAmount = true,
+                          .Amount = int32_t(amount ? amount : std::max(size / most, 1u)),
+                          .CharsetId = charsetId,
+                          .SourceOffset = offset,
+                          .Buffer = convert ? nullptr : buffer,
+                          .BufferSize = size};
     int32_t status = call.Run(svc, error);
     if (status != Success) return status;
     offset += uint32_t(call.Amount);
@@ -250,13 +261,15 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
 int32_t TNetLobLocator::Write(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& amount, uint32_t offset,
                               const void* buffer, uint32_t size, uint16_t charset, uint8_t form) {
     Prefetch.reset();
-    TNetLobOperation call{.Code = TNetLobOperation::Write, .Locator = Locator, .SendAmount = true, .SourceOffset = offset};
+    TNetLobOperation call{
+        .Code = TNetLobOperation::Write, .Locator = Locator, .SendAmount = true, .SourceOffset = offset};
     uint64_t bytes = amount;
     TBytes converted;
     if (IsText()) {
         const TEncoding& caller = ClientEncoding(svc, charset);
         const TEncoding& data = GetDataEncoding(svc, false, form, call.CharsetId);
-        int width = &caller == &TEncoding::Unicode() ? 2 : GetMinCharLength(charset ? charset : svc.ServerCharsetId);
+        int width =
+            &caller == &TEncoding::Unicode() ? 2 : GetMinCharLength(charset ? charset : svc.ServerCharsetId);
         bytes *= uint64_t(width);
         call.Data = {static_cast<const uint8_t*>(buffer), size_t(std::min<uint64_t>(bytes, size))};
         if (&caller != &data) call.Data = converted = TEncoding::Convert(caller, data, call.Data);
@@ -280,16 +293,20 @@ int32_t TNetLobLocator::Trim(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t n
     statement.PrepareBlock("begin dbms_lob.trim(:1,:2); end;", {"1", "2"});
     void* handle = GetHandle();
     TNetParam* bind = nullptr;
-    statement.BindByPos(error, 1, {.DataType = LobType, .Value = reinterpret_cast<uint8_t*>(&handle), .ValueSize = sizeof handle}, &bind);
+    statement.BindByPos(
+        error, 1,
+        {.DataType = LobType, .Value = reinterpret_cast<uint8_t*>(&handle), .ValueSize = sizeof handle},
+        &bind);
     bind->CharsetForm = CharsetForm;
-    statement.BindByPos(error, 2, {.DataType = TypeInteger, .Value = reinterpret_cast<uint8_t*>(&newLength), .ValueSize = 4});
+    statement.BindByPos(
+        error, 2, {.DataType = TypeInteger, .Value = reinterpret_cast<uint8_t*>(&newLength), .ValueSize = 4});
     return statement.Execute(error);
 }
 
 // ---------------------------------------------------------------- temporary LOBs
 
-int32_t TNetLobLocator::CreateTemporary(TNetSvcCtx& svc, TNetErrorHandle* error, uint8_t form, uint8_t kind, bool cache,
-                                        uint16_t duration) {
+int32_t TNetLobLocator::CreateTemporary(TNetSvcCtx& svc, TNetErrorHandle* error, uint8_t form, uint8_t kind,
+                                        bool cache, uint16_t duration) {
     constexpr uint8_t KindClob = 2;
     constexpr uint16_t CharsetBytes = 1;
     bool text = kind == KindClob;
@@ -301,9 +318,16 @@ int32_t TNetLobLocator::CreateTemporary(TNetSvcCtx& svc, TNetErrorHandle* error,
 
     uint16_t charsetId = CharsetBytes;
     if (text) charsetId = CharsetForm == 2 ? svc.ServerNationalCharsetId : svc.ClientCharsetId;
-    TNetLobOperation call{.Code = TNetLobOperation::CreateTemporary, .Locator = Locator, .SendAmount = true,
-                          .SendResultFlag = true, .Amount = duration, .CharsetId = charsetId, .SourceOffset = CharsetForm,
-                          .DestOffset = LobType, .DestLength = duration, .Options = cache ? TBytes{1} : TBytes{}};
+    TNetLobOperation call{.Code = TNetLobOperation::CreateTemporary,
+                          .Locator = Locator,
+                          .SendAmount = true,
+                          .SendResultFlag = true,
+                          .Amount = duration,
+                          .CharsetId = charsetId,
+                          .SourceOffset = CharsetForm,
+                          .DestOffset = LobType,
+                          .DestLength = duration,
+                          .Options = cache ? TBytes{1} : TBytes{}};
     int32_t status = call.Run(svc, error);
     IsTemporary = status == Success;
     if (!IsTemporary) Locator.clear();
@@ -347,7 +371,8 @@ int32_t TNetLobLocator::FileSetName(TByteView directory, TByteView name) {
     return Success;
 }
 
-int32_t TNetLobLocator::FileGetName(void* directory, uint16_t* directorySize, void* name, uint16_t* nameSize) const {
+int32_t TNetLobLocator::FileGetName(void* directory, uint16_t* directorySize, void* name,
+                                    uint16_t* nameSize) const {
     if (!IsFile() || Locator.size() < 20) return Error;
     int32_t status = Success;
     TByteReader reader(Locator);
@@ -383,7 +408,8 @@ int32_t TNetLobLocator::FileExists(TNetSvcCtx& svc, TNetErrorHandle* error, int3
 int32_t TNetLobLocator::FileOpen(TNetSvcCtx& svc, TNetErrorHandle* error) {
     constexpr int32_t ReadOnly = 11;
     if (!IsFile()) return Error;
-    TNetLobOperation call{.Code = TNetLobOperation::OpenFile, .Locator = Locator, .SendAmount = true, .Amount = ReadOnly};
+    TNetLobOperation call{
+        .Code = TNetLobOperation::OpenFile, .Locator = Locator, .SendAmount = true, .Amount = ReadOnly};
     int32_t status = call.Run(svc, error);
     fileIsOpen_ = status == Success;
     return status;

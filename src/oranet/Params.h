@@ -41,7 +41,8 @@ public:
     explicit TNetParam(TNetHandle* statement, std::string name = {}, bool isDefine = false)
         : TNetHandle(statement), Name(std::move(name)), IsDefine(isDefine) {}
     int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
-    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
+    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute,
+                         TNetErrorHandle* error) override;
 
     bool HasOutCallback() const { return OutCallback != nullptr; }
     bool WantsLobPrefetch() const { return LobPrefetchLength || LobPrefetchSize; }

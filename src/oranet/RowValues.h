@@ -27,7 +27,8 @@ struct TValueDecoder {
     // Writes `value` (never NULL, unless the parameter has a callback) and returns what
     // the length array gets. May turn the indicator to NULL. Raises EError when the value
     // can't go into the buffer.
-    using TFunction = uint32_t (*)(const TValueDecoder& decoder, TByteView value, uint8_t* cell, int16_t& indicator);
+    using TFunction = uint32_t (*)(const TValueDecoder& decoder, TByteView value, uint8_t* cell,
+                                   int16_t& indicator);
 
     TFunction Function = nullptr;
     uint32_t Capacity = 0;  // of the buffer; without the terminator of a string

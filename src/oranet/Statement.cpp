@@ -13,10 +13,10 @@ namespace {
 
 // The function code of OCI for the command code in an error block.
 uint16_t SqlFunction(uint16_t command) {
-    constexpr uint8_t First[] = {
-        0,  1,  3,  4,  18, 15, 5,  9,  22, 20, 21, 41, 8,  13, 14, 26, 16, 28, 29, 30, 31, 10, 7,  23, 24, 25, 35, 0,
-        37, 38, 39, 40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51, 52, 53, 54, 55, 34, 33, 32, 27, 19, 12, 11, 6,  2,
-        17, 57, 59, 59, 60, 61, 62, 63, 64, 65, 66, 67, 68, 0};
+    constexpr uint8_t First[] = {0,  1,  3,  4,  18, 15, 5,  9,  22, 20, 21, 41, 8,  13, 14, 26, 16, 28,
+                                 29, 30, 31, 10, 7,  23, 24, 25, 35, 0,  37, 38, 39, 40, 41, 42, 43, 44,
+                                 45, 46, 47, 48, 49, 50, 51, 52, 53, 54, 55, 34, 33, 32, 27, 19, 12, 11,
+                                 6,  2,  17, 57, 59, 59, 60, 61, 62, 63, 64, 65, 66, 67, 68, 0};
     if (command < std::size(First)) return First[command];
     if (command == 166) return 165;
     if (command == 188) return 189;
@@ -36,7 +36,8 @@ TNetStmt::~TNetStmt() {
     DropImplicitResults();
     if (owner_) {  // freed by the caller, ahead of its owner
         auto& siblings = owner_->implicitResults_;
-        auto self = std::find_if(siblings.begin(), siblings.end(), [&](auto& item) { return item.get() == this; });
+        auto self =
+            std::find_if(siblings.begin(), siblings.end(), [&](auto& item) { return item.get() == this; });
         if (self != siblings.end()) self->release(), siblings.erase(self);
     }
     if (connection_.HasConnection() && connection_.Get().IsConnected()) CloseCursor(nullptr);
@@ -65,8 +66,10 @@ void TNetStmt::SetBuffers(TNetParam& param, const TNetBuffers& buffers, TNetPara
     if (result) *result = &param;
 }
 
-int32_t TNetStmt::BindByName(TNetErrorHandle* error, std::string_view name, const TNetBuffers& buffers, TNetParam** bind) {
-    auto found = std::find_if(bindNames_.begin(), bindNames_.end(), [&](TNetParam* item) { return SameText(item->Name, name); });
+int32_t TNetStmt::BindByName(TNetErrorHandle* error, std::string_view name, const TNetBuffers& buffers,
+                             TNetParam** bind) {
+    auto found = std::find_if(bindNames_.begin(), bindNames_.end(),
+                              [&](TNetParam* item) { return SameText(item->Name, name); });
     if (found == bindNames_.end()) return BadBind(error);
     SetBuffers(**found, buffers, bind);
     (*found)->CharsetId = 0;
@@ -74,7 +77,8 @@ int32_t TNetStmt::BindByName(TNetErrorHandle* error, std::string_view name, cons
     return Success;
 }
 
-int32_t TNetStmt::BindByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers, TNetParam** bind) {
+int32_t TNetStmt::BindByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers,
+                            TNetParam** bind) {
     if (position == 0 || position > bindsByPosition_.size()) return BadBind(error);
     TNetParam& param = *bindsByPosition_[position - 1];
     SetBuffers(param, buffers, bind);
@@ -83,7 +87,8 @@ int32_t TNetStmt::BindByPos(TNetErrorHandle* error, uint32_t position, const TNe
     return Success;
 }
 
-int32_t TNetStmt::DefineByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers, TNetParam** define) {
+int32_t TNetStmt::DefineByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers,
+                              TNetParam** define) {
     constexpr uint32_t MostColumns = 65535;
     if (position == 0 || position > MostColumns) return BadBind(error);
     if (defines_.size() < position) defines_.resize(position);

@@ -42,13 +42,17 @@ public:
 
     // Of a name that stands in the text twice, only the first bind is filled (PL/SQL
     // shares one). Positions count from 1. A bind that isn't there: ORA-01036.
-    int32_t BindByName(TNetErrorHandle* error, std::string_view name, const TNetBuffers& buffers, TNetParam** bind = nullptr);
-    int32_t BindByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers, TNetParam** bind = nullptr);
-    int32_t DefineByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers, TNetParam** define = nullptr);
+    int32_t BindByName(TNetErrorHandle* error, std::string_view name, const TNetBuffers& buffers,
+                       TNetParam** bind = nullptr);
+    int32_t BindByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers,
+                      TNetParam** bind = nullptr);
+    int32_t DefineByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers,
+                        TNetParam** define = nullptr);
 
     // Runs the statement for the array positions from `rowOffset` to `iterations` - 1;
     // 0 iterations count as 1. Returns 0, 1, 100 or -1.
-    int32_t Execute(TNetErrorHandle* error, uint32_t iterations = 1, uint32_t rowOffset = 0, uint32_t mode = 0);
+    int32_t Execute(TNetErrorHandle* error, uint32_t iterations = 1, uint32_t rowOffset = 0,
+                    uint32_t mode = 0);
     // Brings the columns without running the statement.
     int32_t Describe(TNetErrorHandle* error);
     // Fills the defines with up to `rows` rows: 0, or 100 when the data ended. Attribute
@@ -57,7 +61,8 @@ public:
     int32_t CloseCursor(TNetErrorHandle* error);
 
     int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
-    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
+    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute,
+                         TNetErrorHandle* error) override;
     int32_t ParamGet(TNetErrorHandle* error, void** param, uint32_t position) override;
 
     // The result set that a block returned with DBMS_SQL.RETURN_RESULT; null beyond the last.

@@ -131,7 +131,8 @@ void TNetStmt::ParseText() {
         for (const TItem& item : items) {
             text.append(sql_, done, item.Start - done);
             if (item.Bind == NoBind) {
-                text += UnicodeLiteral(std::string_view(sql_).substr(item.Start + 2, item.End - item.Start - 3));
+                text +=
+                    UnicodeLiteral(std::string_view(sql_).substr(item.Start + 2, item.End - item.Start - 3));
             } else if (anyQuoted) {
                 size_t index = 0;
                 while (binds_[index].get() != bindsByPosition_[item.Bind]) ++index;

@@ -93,7 +93,8 @@ void TNetStmt::ReadRow() {
         TColumn& column = plan_[i];
         bool same = i / 8 < bitVector_.size() && !(bitVector_[i / 8] >> i % 8 & 1);
         if (!same) {
-            if (column.Form == TWireForm::Plain && !column.Indicators && connection.TryReadCLR(column.Value.Data)) [[likely]] {
+            if (column.Form == TWireForm::Plain && !column.Indicators &&
+                connection.TryReadCLR(column.Value.Data)) [[likely]] {
                 column.Value.Indicator = column.Value.Data.empty() ? -1 : 0;
             } else {
                 ReadSpecialValue(column);
@@ -146,7 +147,9 @@ void TNetStmt::ReadSpecialValue(TColumn& column) {
         case TWireForm::Lob:
             if (connection.ReadUB4()) {
                 TNetLobPrefetch prefetch;
-                if (column.LobPrefetch) prefetch = TNetLobPrefetch::Read(connection, column.WireType, column.Define->LobPrefetchSize);
+                if (column.LobPrefetch)
+                    prefetch =
+                        TNetLobPrefetch::Read(connection, column.WireType, column.Define->LobPrefetchSize);
                 connection.ReadCLRBytes(scratch_);
                 AppendLobValue(value, column.LobPrefetch ? &prefetch : nullptr, scratch_);
             }
@@ -161,7 +164,8 @@ void TNetStmt::ReadSpecialValue(TColumn& column) {
 }
 
 void TNetStmt::StoreRow(uint32_t position) {
-    for (TColumn& column : plan_) if (column.Define) StoreValue(column, position, column.Value.Data, column.Value.Indicator);
+    for (TColumn& column : plan_)
+        if (column.Define) StoreValue(column, position, column.Value.Data, column.Value.Indicator);
 }
 
 void TNetStmt::StoreValue(TColumn& column, uint32_t position, TByteView value, int16_t indicator) {
@@ -173,13 +177,16 @@ void TNetStmt::StoreValue(TColumn& column, uint32_t position, TByteView value, i
     if (column.Decoder.Function && (define.HasOutCallback() || (indicator != -1 && buffers.Value))) {
         try {
             column.Decoder.Row = position;
-            length = column.Decoder.Function(column.Decoder, value, buffers.Value + size_t(position) * buffers.ValueSkip, indicator);
+            length = column.Decoder.Function(column.Decoder, value,
+                                             buffers.Value + size_t(position) * buffers.ValueSkip, indicator);
         } catch (const EError&) {
             if (!valueError_) valueError_ = std::current_exception();  // the reply is read to its end first
         }
     }
-    if (buffers.Indicators) Store<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip, indicator);
-    if (buffers.Lengths) Store<uint16_t>(buffers.Lengths + size_t(position) * buffers.LengthSkip, uint16_t(length));
+    if (buffers.Indicators)
+        Store<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip, indicator);
+    if (buffers.Lengths)
+        Store<uint16_t>(buffers.Lengths + size_t(position) * buffers.LengthSkip, uint16_t(length));
 }
 
 void TNetStmt::DeliverBufferedRows() {
@@ -217,10 +224,12 @@ void TNetStmt::ReadBindDirections() {
         connection.SkipUB4LenBytes();
     }
     bindDirections_ = connection.ReadBytes(count);
-    if (count < bindNames_.size() || std::count(bindDirections_.begin(), bindDirections_.end(), 0)) throw EProtocolError();
+    if (count < bindNames_.size() || std::count(bindDirections_.begin(), bindDirections_.end(), 0))
+        throw EProtocolError();
 
     if (mode_ != TCallMode::Separate || count == 0) return;
-    bool anyInput = std::any_of(bindDirections_.begin(), bindDirections_.end(), [](uint8_t d) { return d & DirectionIn; });
+    bool anyInput = std::any_of(bindDirections_.begin(), bindDirections_.end(),
+                                [](uint8_t d) { return d & DirectionIn; });
     if (!anyInput) return;
     bindIndex_ = rowOffset_;
     WriteBindRows(ExecuteRows());  // they leave with the next read
@@ -249,11 +258,14 @@ void TNetStmt::ReadOutBinds() {
         column.Indicators = 1;
         column.Decoder = ChooseDecoder(*SvcCtx, bind, column.WireType);
 
-        uint32_t room = bind.Buffers.MaxArrayLength ? bind.Buffers.MaxArrayLength : returning_ ? ExecuteRows() : 1;
+        uint32_t room = bind.Buffers.MaxArrayLength ? bind.Buffers.MaxArrayLength
+                        : returning_                ? ExecuteRows()
+                                                    : 1;
         uint32_t elements = 1;
         if (returning_ || bind.Buffers.MaxArrayLength) {
             elements = connection.ReadUB4();
-            if (bind.Buffers.CurrentElements) Store<uint32_t>(bind.Buffers.CurrentElements, std::min(elements, room));
+            if (bind.Buffers.CurrentElements)
+                Store<uint32_t>(bind.Buffers.CurrentElements, std::min(elements, room));
         }
         if (afterLong && i > 0) connection.ReadUB1();
         if (last) afterLong = last = false;
@@ -265,7 +277,8 @@ void TNetStmt::ReadOutBinds() {
             ReadSpecialValue(column);
             if (column.Value.Indicator == NoElement) continue;
             // More rows came back than the caller has cells for: they are dropped.
-            if (position < end || !bind.Buffers.ValueSkip) StoreValue(column, position++, column.Value.Data, column.Value.Indicator);
+            if (position < end || !bind.Buffers.ValueSkip)
+                StoreValue(column, position++, column.Value.Data, column.Value.Indicator);
         }
     }
     ++fetchIndex_;

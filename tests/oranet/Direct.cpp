@@ -91,8 +91,9 @@ TEST_P(Direct, ArraysOfRecordsGoInAndComeBack) {
     TDirectStatement insert(S, "insert into t values (:1, :2, :3, :4, :5, :6, :7, :8)");
     for (int k = 0; k < 8; ++k) {
         bool counted = k == 1 || k == 4 || k == 5;
-        insert.Bind(std::to_string(k + 1), reinterpret_cast<uint8_t*>(&in[0]) + Fields[k].Offset, Fields[k].Size, Fields[k].Type,
-                    &in[0].Null[k], counted ? &in[0].Length[k] : nullptr, sizeof(TRecord));
+        insert.Bind(std::to_string(k + 1), reinterpret_cast<uint8_t*>(&in[0]) + Fields[k].Offset,
+                    Fields[k].Size, Fields[k].Type, &in[0].Null[k], counted ? &in[0].Length[k] : nullptr,
+                    sizeof(TRecord));
     }
     ASSERT_EQ(insert.Execute(Count), 0) << S.ErrorText();
     EXPECT_EQ(insert.Attribute(oci::AttrRowCount), Count);
@@ -109,8 +110,10 @@ TEST_P(Direct, ArraysOfRecordsGoInAndComeBack) {
         for (int32_t status = 0; status == 0;) {
             uint32_t block = std::min(Count - fetched, fetched ? 60u : 25u);
             for (int k = 0; k < 8; ++k)
-                query.Define(uint32_t(k + 1), reinterpret_cast<uint8_t*>(&out[fetched % Count]) + Fields[k].Offset, Fields[k].Size,
-                             Fields[k].Type, &out[fetched % Count].Null[k], &out[fetched % Count].Length[k], sizeof(TRecord));
+                query.Define(uint32_t(k + 1),
+                             reinterpret_cast<uint8_t*>(&out[fetched % Count]) + Fields[k].Offset,
+                             Fields[k].Size, Fields[k].Type, &out[fetched % Count].Null[k],
+                             &out[fetched % Count].Length[k], sizeof(TRecord));
             status = query.Fetch(std::max(block, 1u));
             ASSERT_GE(status, 0) << S.ErrorText();
             fetched = query.Attribute(oci::AttrRowCount);
@@ -161,7 +164,9 @@ TEST_P(Direct, ErrorsLeaveTheConnectionUsable) {
     EXPECT_EQ(twice.Execute(), -1);
     EXPECT_EQ(S.ErrorCode(), 1);
     void* bind;
-    EXPECT_EQ(S.Api.OCIBindByName(twice.Handle, &bind, S.Err, "x", 1, nullptr, 0, 1, nullptr, nullptr, nullptr, 0, nullptr, 0), -1);
+    EXPECT_EQ(S.Api.OCIBindByName(twice.Handle, &bind, S.Err, "x", 1, nullptr, 0, 1, nullptr, nullptr,
+                                  nullptr, 0, nullptr, 0),
+              -1);
     EXPECT_EQ(S.ErrorText(), "ORA-01036: illegal variable name/number\n");
 
     // A value that doesn't fit its buffer fails the fetch, not what comes after it.
@@ -229,10 +234,14 @@ TEST_P(Direct, LobsAreWrittenAndRead) {
     std::string text;
     for (int i = 0; i < 4000; ++i) text += "caf\xC3\xA9 ";
     uint32_t amount = uint32_t(text.size());
-    ASSERT_EQ(S.Api.OCILobWrite(S.Svc, S.Err, clob, &amount, 1, text.data(), amount, 0, nullptr, nullptr, 0, 1), 0) << S.ErrorText();
+    ASSERT_EQ(
+        S.Api.OCILobWrite(S.Svc, S.Err, clob, &amount, 1, text.data(), amount, 0, nullptr, nullptr, 0, 1), 0)
+        << S.ErrorText();
     EXPECT_EQ(amount, 20000u);  // characters
     amount = 300;
-    ASSERT_EQ(S.Api.OCILobWrite(S.Svc, S.Err, blob, &amount, 1, text.data(), amount, 0, nullptr, nullptr, 0, 0), 0) << S.ErrorText();
+    ASSERT_EQ(
+        S.Api.OCILobWrite(S.Svc, S.Err, blob, &amount, 1, text.data(), amount, 0, nullptr, nullptr, 0, 0), 0)
+        << S.ErrorText();
 
     uint32_t length = 0;
     ASSERT_EQ(S.Api.OCILobGetLength(S.Svc, S.Err, clob, &length), 0) << S.ErrorText();
@@ -241,7 +250,8 @@ TEST_P(Direct, LobsAreWrittenAndRead) {
     char piece[7001];
     for (int32_t status = 99; status == 99;) {
         amount = 0;
-        status = S.Api.OCILobRead(S.Svc, S.Err, clob, &amount, 1, piece, sizeof piece, nullptr, nullptr, 0, 1);
+        status =
+            S.Api.OCILobRead(S.Svc, S.Err, clob, &amount, 1, piece, sizeof piece, nullptr, nullptr, 0, 1);
         ASSERT_GE(status, 0) << S.ErrorText();
         back.append(piece, amount);
     }
@@ -250,7 +260,9 @@ TEST_P(Direct, LobsAreWrittenAndRead) {
     ASSERT_EQ(S.Api.OCILobTrim(S.Svc, S.Err, clob, 4), 0) << S.ErrorText();
     char16_t wide[10] = {};
     amount = 10;
-    ASSERT_EQ(S.Api.OCILobRead(S.Svc, S.Err, clob, &amount, 2, wide, sizeof wide, nullptr, nullptr, 1000, 1), 0) << S.ErrorText();
+    ASSERT_EQ(S.Api.OCILobRead(S.Svc, S.Err, clob, &amount, 2, wide, sizeof wide, nullptr, nullptr, 1000, 1),
+              0)
+        << S.ErrorText();
     EXPECT_EQ(std::u16string(wide, amount), u"af\u00E9");
     S.Api.OCIDescriptorFree(clob, oci::DescriptorLob);
     S.Api.OCIDescriptorFree(blob, oci::DescriptorLob);
@@ -267,7 +279,8 @@ TEST_P(Direct, LobsThatCameWithTheRowNeedNoCall) {
     query.SetPrefetch(10);
     ASSERT_EQ(query.Execute(), 0) << S.ErrorText();
     for (uint32_t i = 0; i < 2; ++i) {
-        void* define = query.Define(i + 1, &lobs[0][i], 8, i ? oci::TypeBlob : oci::TypeClob, &indicators[0][i]);
+        void* define =
+            query.Define(i + 1, &lobs[0][i], 8, i ? oci::TypeBlob : oci::TypeClob, &indicators[0][i]);
         S.Api.OCIDefineArrayOfStruct(define, S.Err, 16, 4, 0, 0);
         uint16_t on = 1;
         uint32_t size = 1000;
@@ -283,10 +296,14 @@ TEST_P(Direct, LobsThatCameWithTheRowNeedNoCall) {
     char data[100] = {};
     ASSERT_EQ(S.Api.OCILobGetLength(S.Svc, S.Err, lobs[0][0], &length), 0) << S.ErrorText();
     EXPECT_EQ(length, 4u);
-    ASSERT_EQ(S.Api.OCILobRead(S.Svc, S.Err, lobs[0][0], &amount, 1, data, sizeof data, nullptr, nullptr, 0, 1), 0) << S.ErrorText();
+    ASSERT_EQ(
+        S.Api.OCILobRead(S.Svc, S.Err, lobs[0][0], &amount, 1, data, sizeof data, nullptr, nullptr, 0, 1), 0)
+        << S.ErrorText();
     EXPECT_EQ(std::string(data, amount), "caf\xC3\xA9");
     amount = 100;
-    ASSERT_EQ(S.Api.OCILobRead(S.Svc, S.Err, lobs[0][1], &amount, 1, data, sizeof data, nullptr, nullptr, 0, 0), 0) << S.ErrorText();
+    ASSERT_EQ(
+        S.Api.OCILobRead(S.Svc, S.Err, lobs[0][1], &amount, 1, data, sizeof data, nullptr, nullptr, 0, 0), 0)
+        << S.ErrorText();
     EXPECT_EQ(std::string(data, amount), "\x01\x02\xFF");
     ASSERT_EQ(S.Api.OCILobGetLength(S.Svc, S.Err, lobs[1][1], &length), 0) << S.ErrorText();
     EXPECT_EQ(length, 0u);
@@ -309,8 +326,10 @@ TEST_P(Direct, CursorsComeBackFromBlocks) {
 }
 
 TEST_P(Direct, ImplicitResultsAreFetchedLikeQueries) {
-    TDirectStatement block(S, "declare c sys_refcursor; begin open c for select 7 from dual; dbms_sql.return_result(c); "
-                              "open c for select 'x' from dual; dbms_sql.return_result(c); end;");
+    TDirectStatement block(
+        S,
+        "declare c sys_refcursor; begin open c for select 7 from dual; dbms_sql.return_result(c); "
+        "open c for select 'x' from dual; dbms_sql.return_result(c); end;");
     ASSERT_EQ(block.Execute(), 0) << S.ErrorText();
     ASSERT_EQ(block.Attribute(oci::AttrImplicitResultCount), 2u);
     void* result = nullptr;
@@ -318,14 +337,16 @@ TEST_P(Direct, ImplicitResultsAreFetchedLikeQueries) {
     ASSERT_EQ(S.Api.OCIStmtGetNextResult(block.Handle, S.Err, &result, &type, 0), 0);
     int32_t value = 0;
     void* define = nullptr;
-    S.Api.OCIDefineByPos(result, &define, S.Err, 1, &value, 4, oci::TypeInteger, nullptr, nullptr, nullptr, 0);
+    S.Api.OCIDefineByPos(result, &define, S.Err, 1, &value, 4, oci::TypeInteger, nullptr, nullptr, nullptr,
+                         0);
     EXPECT_GE(S.Api.OCIStmtFetch(result, S.Err, 1, 2, 0), 0) << S.ErrorText();
     EXPECT_EQ(value, 7);
 }
 
 TEST_P(Direct, ReturningFillsOneCellARow) {
     Run("create table r (id number, name varchar2(10))");
-    TDirectStatement insert(S, "insert into r values (:id, 'n' || :id2) returning id * 2, name into :double, :name");
+    TDirectStatement insert(
+        S, "insert into r values (:id, 'n' || :id2) returning id * 2, name into :double, :name");
     int32_t ids[3] = {1, 2, 3}, doubles[3] = {};
     char names[3][10] = {};
     insert.Bind("id", ids, 4, oci::TypeInteger, nullptr, nullptr, 4);
@@ -347,9 +368,12 @@ TEST_P(Direct, TimesAndIntervalsKeepTheirZones) {
     };
     const TCase cases[] = {
         {"timestamp '2024-07-01 12:30:00.5'", oci::DescriptorTimeStamp, oci::TypeTimeStamp, 12, 30, nullptr},
-        {"timestamp '2024-07-01 12:30:00.5 +05:30'", oci::DescriptorTimeStamp, oci::TypeTimeStamp, 12, 30, nullptr},
-        {"timestamp '2024-07-01 12:30:00.5 +05:30'", oci::DescriptorTimeStampTZ, oci::TypeTimeStampTZ, 12, 30, "+05:30"},
-        {"timestamp '2024-07-01 12:30:00.5 -08:00'", oci::DescriptorTimeStampTZ, oci::TypeTimeStampTZ, 12, 30, "-08:00"},
+        {"timestamp '2024-07-01 12:30:00.5 +05:30'", oci::DescriptorTimeStamp, oci::TypeTimeStamp, 12, 30,
+         nullptr},
+        {"timestamp '2024-07-01 12:30:00.5 +05:30'", oci::DescriptorTimeStampTZ, oci::TypeTimeStampTZ, 12, 30,
+         "+05:30"},
+        {"timestamp '2024-07-01 12:30:00.5 -08:00'", oci::DescriptorTimeStampTZ, oci::TypeTimeStampTZ, 12, 30,
+         "-08:00"},
     };
     for (const TCase& item : cases) {
         SCOPED_TRACE(item.Sql);
@@ -427,7 +451,8 @@ struct TPieces {
     uint32_t Length = 0;
     int16_t Null = 0;
 
-    static int32_t Give(void* context, void*, uint32_t, uint32_t, void** buffer, uint32_t* length, uint8_t* piece, void** indicator) {
+    static int32_t Give(void* context, void*, uint32_t, uint32_t, void** buffer, uint32_t* length,
+                        uint8_t* piece, void** indicator) {
         auto& p = *static_cast<TPieces*>(context);
         *length = uint32_t(std::min<size_t>(sizeof p.Buffer, p.Value.size() - p.Sent));
         *buffer = p.Value.data() + p.Sent;
@@ -436,7 +461,8 @@ struct TPieces {
         *indicator = &p.Null;
         return -24200;
     }
-    static int32_t Take(void* context, void*, uint32_t, void** buffer, uint32_t** length, uint8_t*, void** indicator, uint16_t**) {
+    static int32_t Take(void* context, void*, uint32_t, void** buffer, uint32_t** length, uint8_t*,
+                        void** indicator, uint16_t**) {
         auto& p = *static_cast<TPieces*>(context);
         p.Value.append(p.Buffer, p.Length);
         p.Length = sizeof p.Buffer;
@@ -472,12 +498,15 @@ TEST_P(Direct, ProceduresAreDescribedAndTakeArrays) {
         "procedure put(a in names, n out number, b in out names); end;");
     Run("create package body pk as procedure put(a in names, n out number, b in out names) is begin "
         "n := a.count; b(1) := a(2); b(2) := a(1); end; end;");
-    void *describe = S.Handle(oci::HandleDescribe), *object = nullptr, *arguments = nullptr, *argument = nullptr;
+    void *describe = S.Handle(oci::HandleDescribe), *object = nullptr, *arguments = nullptr,
+         *argument = nullptr;
     std::string name = "pk.put";
-    ASSERT_EQ(S.Api.OCIDescribeAny(S.Svc, S.Err, name.data(), uint32_t(name.size()), 1, 1, 0, describe), 0) << S.ErrorText();
+    ASSERT_EQ(S.Api.OCIDescribeAny(S.Svc, S.Err, name.data(), uint32_t(name.size()), 1, 1, 0, describe), 0)
+        << S.ErrorText();
     constexpr uint32_t AttrParam = 124, AttrListArguments = 108, AttrCount = 121, AttrIoMode = 213;
     S.Api.OCIAttrGet1(describe, oci::HandleDescribe, &object, nullptr, AttrParam, S.Err);
-    ASSERT_EQ(S.Api.OCIAttrGet1(object, oci::DescriptorParam, &arguments, nullptr, AttrListArguments, S.Err), 0);
+    ASSERT_EQ(S.Api.OCIAttrGet1(object, oci::DescriptorParam, &arguments, nullptr, AttrListArguments, S.Err),
+              0);
     uint16_t count = 0;
     S.Api.OCIAttrGet1(arguments, oci::DescriptorParam, &count, nullptr, AttrCount, S.Err);
     ASSERT_EQ(count, 3);
@@ -497,9 +526,11 @@ TEST_P(Direct, ProceduresAreDescribedAndTakeArrays) {
     int32_t n = 0;
     void* bind = nullptr;
     block.Bind("n", &n, 4, oci::TypeInteger);
-    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "a", 1, a, 11, 5, nullptr, nullptr, nullptr, 2, &used[0], 0);
+    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "a", 1, a, 11, 5, nullptr, nullptr, nullptr, 2, &used[0],
+                        0);
     S.Api.OCIBindArrayOfStruct(bind, S.Err, 11, 0, 0, 0);
-    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "b", 1, b, 11, 5, nullptr, nullptr, nullptr, 3, &used[1], 0);
+    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "b", 1, b, 11, 5, nullptr, nullptr, nullptr, 3, &used[1],
+                        0);
     S.Api.OCIBindArrayOfStruct(bind, S.Err, 11, 0, 0, 0);
     ASSERT_EQ(block.Execute(), 0) << S.ErrorText();
     EXPECT_EQ(n, 2);
@@ -507,10 +538,62 @@ TEST_P(Direct, ProceduresAreDescribedAndTakeArrays) {
     EXPECT_STREQ(b[1], "one");
 }
 
-INSTANTIATE_TEST_SUITE_P(Servers, Direct,
-                         testing::Values(TServerKind{"Release11_1", {"--level", "11"}}, TServerKind{"Release11_2", {"--level", "12"}},
-                                         TServerKind{"Release19", {"--level", "18"}}, TServerKind{"Release23", {"--level", "25"}},
-                                         TServerKind{"CutPackets", {"--cut", "7"}}),
-                         [](const auto& info) { return std::string(info.param.Name); });
+// Values need no server.
+TEST(DirectValues, StringsKeepTheFormOfTheirEnvironment) {
+    const TOciTable& api = DirectTable();
+    for (uint32_t mode : {0u, uint32_t(oci::ModeUtf16)}) {
+        void *env, *text = nullptr, *copy = nullptr;
+        api.OCIEnvCreate(&env, mode, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+        api.OCIStringAssignText(env, nullptr, "a\0b\0c\0", 6, &text);
+        EXPECT_EQ(api.OCIStringSize(env, text), mode ? 6u : 1u);
+        api.OCIStringAssignText(env, nullptr, "", 0, &copy);
+        api.OCIStringAssign(env, nullptr, text, &copy);
+        api.OCIStringResize(env, nullptr, 2, &text);
+        uint32_t size = 0;
+        api.OCIStringAllocSize(env, nullptr, copy, &size);
+        EXPECT_EQ(size, 6u);  // a copy, not the same text
+        EXPECT_EQ(std::memcmp(api.OCIStringPtr(env, text), "a\0\0", mode ? 4 : 3), 0);
+        for (void* handle : {text, copy, env}) api.OCIHandleFree(handle, 0);
+    }
+}
+
+TEST(DirectValues, NumbersAndHandles) {
+    const TOciTable& api = DirectTable();
+    void *env, *err = nullptr, *handle = nullptr;
+    api.OCIEnvCreate(&env, 0, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+    api.OCIHandleAlloc(env, &err, oci::HandleError, 0, nullptr);
+    EXPECT_EQ(api.OCIHandleAlloc(env, &handle, oci::HandleBind, 0, nullptr), oci::InvalidHandle);
+    EXPECT_EQ(api.OCIDescriptorAlloc(env, &handle, 57, 0, nullptr), oci::InvalidHandle);
+    int32_t code = 0;
+    EXPECT_EQ(api.OCIErrorGet(err, 1, nullptr, &code, nullptr, 0, oci::HandleSvcCtx), oci::InvalidHandle);
+    EXPECT_EQ(api.OCIErrorGet(err, 1, nullptr, &code, nullptr, 0, oci::HandleError), oci::NoData);
+    EXPECT_THROW(api.OCILobAppend(nullptr, nullptr, nullptr, nullptr), EError);
+
+    uint8_t number[22], other[22];
+    int64_t value = -1234567, back = 0;
+    char text[30];
+    uint32_t size = sizeof text;
+    api.OCINumberFromInt(err, &value, 8, 2, number);
+    api.OCINumberToText(err, number, nullptr, 0, nullptr, 0, &size, text);
+    EXPECT_EQ(std::string(text, size), "-1234567");
+    api.OCINumberFromText(err, "-12345.67e2", 11, nullptr, 0, nullptr, 0, other);
+    int32_t order = 9;
+    api.OCINumberCmp(err, number, other, &order);
+    EXPECT_EQ(order, 0);
+    api.OCINumberToInt(err, other, 8, 2, &back);
+    EXPECT_EQ(back, value);
+    EXPECT_THROW(api.OCINumberFromText(err, "x", 1, nullptr, 0, nullptr, 0, other), EConvertError);
+    api.OCIHandleFree(err, 0);
+    api.OCIHandleFree(env, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Servers, Direct,
+    testing::Values(TServerKind{"Release11_1", {"--level", "11"}},
+                    TServerKind{"Release11_2", {"--level", "12"}},
+                    TServerKind{"Release19", {"--level", "18"}}, TServerKind{"Release23", {"--level", "25"}},
+                    TServerKind{"CutPackets", {"--cut", "7"}},
+                    TServerKind{"Encrypted", {"--encryption", "17", "--integrity", "5"}}),
+    [](const auto& info) { return std::string(info.param.Name); });
 
 }  // namespace lumaris

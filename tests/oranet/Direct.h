@@ -26,8 +26,10 @@ public:
         std::string address = server.Address(), user = server.User();
         Api.OCIServerAttach(Server, Err, address.data(), int32_t(address.size()), 0);
         Api.OCIAttrSet1(Svc, oci::HandleSvcCtx, Server, 0, oci::AttrServer, Err);
-        Api.OCIAttrSet1(Session, oci::HandleSession, user.data(), uint32_t(user.size()), oci::AttrUserName, Err);
-        Api.OCIAttrSet1(Session, oci::HandleSession, const_cast<char*>(password.data()), uint32_t(password.size()), oci::AttrPassword, Err);
+        Api.OCIAttrSet1(Session, oci::HandleSession, user.data(), uint32_t(user.size()), oci::AttrUserName,
+                        Err);
+        Api.OCIAttrSet1(Session, oci::HandleSession, const_cast<char*>(password.data()),
+                        uint32_t(password.size()), oci::AttrPassword, Err);
         LogonStatus = Api.OCISessionBegin(Svc, Err, Session, 1, 0);
     }
     ~TDirectSession() {
@@ -67,12 +69,16 @@ public:
 // A statement with its handle.
 class TDirectStatement {
 public:
-    TDirectStatement(TDirectSession& session, std::string_view sql) : s_(session), Handle(session.Handle(oci::HandleStmt)) { Prepare(sql); }
+    TDirectStatement(TDirectSession& session, std::string_view sql)
+        : s_(session), Handle(session.Handle(oci::HandleStmt)) {
+        Prepare(sql);
+    }
     ~TDirectStatement() { s_.Api.OCIHandleFree(Handle, oci::HandleStmt); }
     TDirectStatement(const TDirectStatement&) = delete;
 
     void Prepare(std::string_view sql) {
-        EXPECT_EQ(s_.Api.OCIStmtPrepare3(s_.Svc, Handle, s_.Err, sql.data(), uint32_t(sql.size()), 1, 0), 0) << s_.ErrorText();
+        EXPECT_EQ(s_.Api.OCIStmtPrepare3(s_.Svc, Handle, s_.Err, sql.data(), uint32_t(sql.size()), 1, 0), 0)
+            << s_.ErrorText();
     }
     int32_t Execute(uint32_t iterations = 1, uint32_t mode = 0) {
         return s_.Api.OCIStmtExecute(s_.Svc, Handle, s_.Err, iterations, 0, nullptr, nullptr, mode);
@@ -82,24 +88,31 @@ public:
     template <class T = uint32_t>
     T Attribute(uint32_t attribute) {
         T value{};
-        EXPECT_EQ(s_.Api.OCIAttrGet1(Handle, oci::HandleStmt, &value, nullptr, attribute, s_.Err), 0) << s_.ErrorText();
+        EXPECT_EQ(s_.Api.OCIAttrGet1(Handle, oci::HandleStmt, &value, nullptr, attribute, s_.Err), 0)
+            << s_.ErrorText();
         return value;
     }
-    void SetPrefetch(uint32_t rows) { s_.Api.OCIAttrSet1(Handle, oci::HandleStmt, &rows, 0, oci::AttrPrefetchRows, s_.Err); }
+    void SetPrefetch(uint32_t rows) {
+        s_.Api.OCIAttrSet1(Handle, oci::HandleStmt, &rows, 0, oci::AttrPrefetchRows, s_.Err);
+    }
 
     // Values, indicators and lengths stand `skip` bytes apart.
     void* Define(uint32_t position, void* value, int32_t size, uint16_t type, int16_t* indicator = nullptr,
                  uint16_t* length = nullptr, uint32_t skip = 0) {
         void* define = nullptr;
-        EXPECT_EQ(s_.Api.OCIDefineByPos(Handle, &define, s_.Err, position, value, size, type, indicator, length, nullptr, 0), 0);
+        EXPECT_EQ(s_.Api.OCIDefineByPos(Handle, &define, s_.Err, position, value, size, type, indicator,
+                                        length, nullptr, 0),
+                  0);
         if (skip) s_.Api.OCIDefineArrayOfStruct(define, s_.Err, skip, skip, skip, 0);
         return define;
     }
     void* Bind(std::string_view name, void* value, int32_t size, uint16_t type, int16_t* indicator = nullptr,
                uint16_t* length = nullptr, uint32_t skip = 0) {
         void* bind = nullptr;
-        EXPECT_EQ(s_.Api.OCIBindByName(Handle, &bind, s_.Err, name.data(), int32_t(name.size()), value, size, type, indicator, length,
-                                       nullptr, 0, nullptr, 0), 0) << s_.ErrorText();
+        EXPECT_EQ(s_.Api.OCIBindByName(Handle, &bind, s_.Err, name.data(), int32_t(name.size()), value, size,
+                                       type, indicator, length, nullptr, 0, nullptr, 0),
+                  0)
+            << s_.ErrorText();
         if (skip) s_.Api.OCIBindArrayOfStruct(bind, s_.Err, skip, skip, skip, 0);
         return bind;
     }

@@ -94,14 +94,16 @@ TEST(Statements, TheTextTellsTypeAndBinds) {
     };
     const TCase cases[] = {
         {"/* :no */ ((select * from t where a = :a and b = :B or c = :a))", StmtSelect, "a B a ", ""},
-        {"with x as (select 1 from dual) select * from x;", StmtSelect, "", "with x as (select 1 from dual) select * from x "},
+        {"with x as (select 1 from dual) select * from x;", StmtSelect, "",
+         "with x as (select 1 from dual) select * from x "},
         {"insert into t values (':x', :1, :\"q\") returning a into :r", StmtInsert, "1 \"q\" r ", ""},
         {"begin a := :x; :x := :y; end;", StmtBegin, "x x y ", ""},
         {"begin :\"Q\" := :y || :\"Q\"; end;", StmtBegin, "\"Q\" y \"Q\" ", "begin :p1 := :p2 || :p1; end;"},
         {"create trigger t before insert on u begin :new.a := :old.a; end;", StmtCreate, "", ""},
         {"merge into t using u on (a = :a) when matched then delete;", StmtMerge, "a ",
          "merge into t using u on (a = :a) when matched then delete "},
-        {"select n'caf\xC3\xA9 \\ ''x''', m.n from m", StmtSelect, "", "select U'caf\\00E9 \\005C ''x''', m.n from m"},
+        {"select n'caf\xC3\xA9 \\ ''x''', m.n from m", StmtSelect, "",
+         "select U'caf\\00E9 \\005C ''x''', m.n from m"},
         {"grant select on t to u", StmtUnknown, "", ""},
     };
     TTapedSession session;
@@ -123,8 +125,10 @@ TEST(Statements, TheTextTellsTypeAndBinds) {
 // with an earlier reply; and packets end anywhere.
 TEST(Statements, RowsArriveInPacketsOfAnyLength) {
     constexpr std::string_view First = "06 00 00 00 00 00 00 00 07 02C12B 026162 07 00 026364";
-    constexpr std::string_view Second = "06 00 00 00 00 00 00 00 15 0101 01 07 02C102 15 0101 02 07 0178 15 0101 00 07";
-    std::string first = std::string(First) + std::string(Good), last = std::string(Second) + std::string(NoMore);
+    constexpr std::string_view Second =
+        "06 00 00 00 00 00 00 00 15 0101 01 07 02C102 15 0101 02 07 0178 15 0101 00 07";
+    std::string first = std::string(First) + std::string(Good),
+                last = std::string(Second) + std::string(NoMore);
     std::string executed = std::string(Described) + std::string(Good);
     for (bool ahead : {false, true}) {
         std::string withRows = std::string(Described) + first;
@@ -151,7 +155,8 @@ TEST(Statements, RowsArriveInPacketsOfAnyLength) {
 // Damaged replies end in an error, never in a crash; what has moved out of step closes the
 // connection. Run under AddressSanitizer.
 TEST(Statements, DamagedRepliesEndInErrors) {
-    std::string text = std::string(Described) + "06 00 00 00 00 00 00 00 07 02C12B 026162 07 00 026364" + std::string(NoMore);
+    std::string text = std::string(Described) + "06 00 00 00 00 00 00 00 07 02C12B 026162 07 00 026364" +
+                       std::string(NoMore);
     const TBytes reply = FromHex(text);
     auto run = [](const TBytes& bytes) {
         TTapedSession session;
@@ -168,7 +173,8 @@ TEST(Statements, DamagedRepliesEndInErrors) {
         return status;
     };
     ASSERT_EQ(run(reply), 0);
-    for (size_t length = 0; length < reply.size(); ++length) EXPECT_EQ(run({reply.begin(), reply.begin() + ptrdiff_t(length)}), -1) << length;
+    for (size_t length = 0; length < reply.size(); ++length)
+        EXPECT_EQ(run({reply.begin(), reply.begin() + ptrdiff_t(length)}), -1) << length;
     for (size_t i = 0; i < reply.size(); ++i) {
         for (int value : {0, 1, 4, 7, 127, 128, 253, 254, 255}) {
             TBytes damaged = reply;
@@ -181,7 +187,9 @@ TEST(Statements, DamagedRepliesEndInErrors) {
 TEST(Statements, ReturnedRowsStayWithinTheirCells) {
     // Five elements for one cell, then the next bind.
     TTapedSession session;
-    session.Answer({"0B 00 0102 00 00 00 00 00 10 10 07 0105 02C102 00 02C103 00 02C104 00 02C105 00 02C106 00 0101 0178 00 04 0105 00 00 00 0101 00 07" ZEROS});
+    session.Answer(
+        {"0B 00 0102 00 00 00 00 00 10 10 07 0105 02C102 00 02C103 00 02C104 00 02C105 00 02C106 00 0101 "
+         "0178 00 04 0105 00 00 00 0101 00 07" ZEROS});
     TNetStmt statement(&session.Env);
     statement.SvcCtx = &session.Svc;
     statement.Prepare(nullptr, "delete from t returning a, b into :a, :b");
@@ -205,7 +213,8 @@ TEST(Statements, OldServersAreAskedInSeparateCalls) {
     session.Svc.ServerVersion = 9020;
     std::string described = "08 0102 02 00 0A 00 0116 00 00 00 00 00 00 00 01 00 0101 014E 00 00 "
                             "01 00 00 00 0105 00 00 00 00 00 01 0105 01 00 0101 0154 00 00 09";
-    std::string rows = "06 00 00 00 00 00 00 00 07 02C12B 00 026162 00 07 00 8101 026364 00" + std::string(NoMore);
+    std::string rows =
+        "06 00 00 00 00 00 00 00 07 02C12B 00 026162 00 07 00 8101 026364 00" + std::string(NoMore);
     session.Answer({"08 0105 09", "04 00 00 00 00 0105 00 03" ZEROS, described, rows, "09"});
     {
         TNetStmt statement(&session.Env);
@@ -219,7 +228,8 @@ TEST(Statements, OldServersAreAskedInSeparateCalls) {
     }
     std::string calls;
     const TBytes& sent = session.Tape.Output;
-    for (size_t at = 0; at < sent.size(); at += LoadBE<uint16_t>(&sent[at])) calls += std::to_string(sent[at + 11]) + " ";
+    for (size_t at = 0; at < sent.size(); at += LoadBE<uint16_t>(&sent[at]))
+        calls += std::to_string(sent[at + 11]) + " ";
     EXPECT_EQ(calls, "2 71 98 71 ");
 }
 
