@@ -195,7 +195,9 @@ TEST(Session, SurvivesABrokenServer) {
     for (const char* fault : {"drop", "truncate", "garbage", "damage", "type", "length"})
         for (int at = 0; at < 12; at += 3) {
             SCOPED_TRACE(Format("%s at packet %d", fault, at));
-            TStandIn server({"--fault", fault, "--at", std::to_string(at)});
+            TOptions options = {"--fault", fault, "--at", std::to_string(at)};
+            if (at % 2) options.insert(options.end(), {"--encryption", "17", "--integrity", "5"});
+            TStandIn server(options);
             TSession session(server.Address());
             if (session.Logon() != 0) {
                 EXPECT_NE(session.Error.ErrorText, "");

@@ -1,0 +1,185 @@
+// The first packets of a connection: what listeners answer, what both sides negotiate.
+#include <gtest/gtest.h>
+
+#include "Wire.h"
+#include "oranet/SvcCtx.h"
+
+using namespace lumaris;
+
+namespace {
+
+TTape* tape;
+
+// Connects to a listener that says this; 0 or the error's code, and what was sent.
+struct TAttempt {
+    int Code = 0;
+    std::string Error;
+    TBytes Sent;
+    TTNSConnection Connection;
+
+    explicit TAttempt(std::string_view answers, const TNetServerAddress& address = {}) {
+        TTape local;
+        local.Input = FromHex(answers);
+        local.Piece = 1;  // nothing is read ahead of a redirect
+        tape = &local;
+        NetTransportMakers().HTTP = [](const TNetTransportOptions&, const std::string&) -> std::unique_ptr<TNetTransport> {
+            return std::make_unique<TTapeTransport>(*tape);
+        };
+        TNetServerAddress target = address;
+        target.Protocol = "http";
+        try {
+            Connection.ConnectAddressList({target}, 0);
+        } catch (const EDBError& e) {
+            Code = e.Code();
+            Error = e.what();
+        } catch (const EError& e) {
+            Code = -1;
+            Error = e.what();
+        }
+        Connection.Abort();
+        Sent = local.Output;
+        NetTransportMakers().HTTP = nullptr;
+    }
+};
+
+const std::string Accept = "0020000002000000013A000020007FFF00010000002004040000000000000000";
+
+std::string Packet(int type, std::string_view body) {
+    TBytes packet = {0, uint8_t(body.size() + 8), 0, 0, uint8_t(type), 0, 0, 0};
+    packet.insert(packet.end(), body.begin(), body.end());
+    return Hex(packet);
+}
+
+TEST(Connect, UnderstandsEveryAnswer) {
+    using namespace std::string_literals;
+    struct { const char* Name; std::string Answers; int Code; const char* Error; } cases[] = {
+        {"accept", Accept, 0, ""},
+        {"resend", Packet(11, "") + Packet(11, "") + Accept, 0, ""},
+        {"refuse 12519", Packet(4, "\x22\0\0\x20(DESCRIPTION=(ERR=12519)(ERROR_STACK=))"s), 12519,
+         "TNS:connection refused with error: ORA-12519\n"},
+        {"refuse without a word", Packet(4, ""), 12564, "TNS:connection refused\n"},
+        {"redirect without a port", Packet(5, "\0\x09(HOST=h2)"s), -1, "Invalid port: "},
+        {"redirect nowhere", Packet(5, "\0\0"s), -1, "Invalid redirect adress"},
+        {"something else", Packet(13, ""), 12561, "TNS:unknown error\n"},
+        {"accept data outside the packet", "0020000002000000013A000020007FFF00010010002004040000000000000000", 12561,
+         "TNS:unknown error\n"},
+        {"short accept", "0010000002000000013A000020007FFF", 12561, "TNS:unknown error\n"},
+    };
+    for (const auto& c : cases) {
+        TAttempt attempt(c.Answers);
+        EXPECT_EQ(attempt.Code, c.Code) << c.Name;
+        EXPECT_EQ(attempt.Error, c.Error) << c.Name;
+    }
+}
+
+TEST(Connect, RedirectSendsItsOwnConnectData) {
+    using namespace std::string_literals;
+    TAttempt attempt(Packet(5, "\0\x22(ADDRESS=(HOST=h2)(PORT=1600))\0abc"s) + Accept);
+    EXPECT_EQ(attempt.Code, 0) << attempt.Error;
+    EXPECT_EQ(AsText(TByteView(attempt.Sent).last(3)), "abc");
+}
+
+TEST(Connect, LongDescriptorsTravelApart) {
+    TNetServerAddress address;
+    size_t base = BuildConnectDescriptor(address, 1521).size();
+    address.SID = std::string(230 - base, 'x');
+    TBytes sent = TAttempt(Accept, address).Sent;
+    EXPECT_EQ(sent.size(), 288u);
+    EXPECT_EQ(LoadBE<uint16_t>(&sent[0]), 288);
+    address.SID += 'x';
+    sent = TAttempt(Accept, address).Sent;
+    ASSERT_EQ(sent.size(), 58u + 241);
+    EXPECT_EQ(LoadBE<uint16_t>(&sent[0]), 58);
+    EXPECT_EQ(LoadBE<uint16_t>(&sent[24]), 231);
+    EXPECT_EQ(LoadBE<uint16_t>(&sent[58]), 241);
+}
+
+// ---------------------------------------------------------------- negotiation
+
+struct TPeer {
+    explicit TPeer(const TBytes& input) {
+        Tape.Input = input;
+        Svc.Connection = TNetConnectionRef(std::make_unique<TTapeConnection>(Tape));
+        Svc.GetConnection().SetForms(TTtcStream::FixedLittle, TTtcStream::Variable);
+    }
+    TTape Tape;
+    TNetEnvHandle Env{0};
+    TNetSvcCtx Svc{&Env};
+};
+
+TEST(Negotiation, ReadsWhatRealServersSay) {
+    struct { const char* File; int Level, Version, Charset; } cases[] = {
+        {"session-11.1.txt", 11, 11100, 178}, {"refused-logons-11.2.txt", 12, 11200, 873}};
+    for (const auto& c : cases) {
+        std::vector<TRecordedPacket> packets = ReadRecording(c.File);
+        if (packets.empty()) GTEST_SKIP() << "no recordings here";
+        for (const TRecordedPacket& packet : packets) {
+            if (!packet.FromServer || packet.Bytes.size() < 12 || packet.Bytes[4] != 6 || packet.Bytes[10] != 1) continue;
+            TPeer peer(packet.Bytes);
+            peer.Svc.ReadProtocolReply();
+            EXPECT_EQ(peer.Svc.TTCLevel, c.Level);
+            EXPECT_EQ(peer.Svc.ServerVersion, c.Version);
+            EXPECT_EQ(peer.Svc.ServerCharsetId, c.Charset);
+            EXPECT_EQ(peer.Svc.ServerNationalCharsetId, 2000);
+            EXPECT_TRUE(peer.Svc.GetConnection().IsIdle());
+            break;
+        }
+    }
+}
+
+TEST(Negotiation, TellsTimeZoneAndTypes) {
+    struct { int Offset; uint8_t Hours, Minutes; } cases[] = {{120, 58, 60}, {-210, 63, 90}, {0, 60, 60}};
+    for (const auto& c : cases) {
+        TPeer peer({});
+        peer.Svc.TTCLevel = 18;
+        peer.Svc.ClientUtcOffset = c.Offset;
+        peer.Svc.NegotiateDataTypes(18, false);
+        peer.Svc.GetConnection().FlushData();
+        ASSERT_EQ(peer.Tape.Output.size(), 10u + 2576);
+        const uint8_t* zone = &peer.Tape.Output[10 + 6 + 39 + 8];
+        EXPECT_EQ(zone[4], c.Hours);
+        EXPECT_EQ(zone[5], c.Minutes);
+        EXPECT_EQ(zone[14], 18);
+    }
+}
+
+TEST(Negotiation, RefusesDamagedReplies) {
+    const char* cases[] = {
+        "0206004100",                          // another message
+        "010700410069030100000000",            // a version that doesn't exist
+        "01060041006903010000" "0003" "000000",  // no room for the national character set
+        "01060041006903010000" "000B" "0000000000FFFF00000000" "0000",
+    };
+    for (const char* reply : cases) {
+        TPeer peer(DataPackets(FromHex(reply)));
+        EXPECT_THROW(peer.Svc.ReadProtocolReply(), EProtocolError) << reply;
+    }
+}
+
+// ---------------------------------------------------------------- error blocks
+
+TEST(ErrorBlock, ListsTheFailedRowsOfABatch) {
+    // Three codes behind FE, each announced, their rows likewise, three messages.
+    std::string block = "0105" "0260F6" "0000" "0107" "00" "02" "00000000" "00" "0000000000" "0000000000" "00"
+                        "0103" "FE" "010101" "01020578" "010103" "00"
+                        "0103" "FE" "0100" "010102" "010104" "00"
+                        "0103" "00" "01020241" "42" "0000" "00" "0000" "0101" "0143" "0000"
+                        "0101" "0158";
+    TPeer peer(DataPackets(FromHex(block)));
+    peer.Svc.GetConnection().SetForms(TTtcStream::Variable, TTtcStream::Variable);
+    peer.Svc.TTCLevel = 18;
+    TNetErrorHandle error(&peer.Env);
+    TNetStmtResult result;
+    int32_t code = 0;
+    EXPECT_EQ(peer.Svc.ReadErrorBlock(&error, code, &result), -1);
+    EXPECT_EQ(code, 24822);
+    EXPECT_EQ(result.RowCount, 5u);
+    EXPECT_EQ(result.CursorId, 7);
+    EXPECT_EQ(error.ErrorText, "X");
+    ASSERT_EQ(error.BatchErrors.size(), 3u);
+    EXPECT_EQ(error.BatchErrors[0].Message, "AB");
+    EXPECT_EQ(error.BatchErrors[2].RowOffset, 4u);
+    EXPECT_TRUE(peer.Svc.GetConnection().IsIdle());
+}
+
+}  // namespace
