@@ -73,7 +73,7 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
             WriteReexecute(options);
         }
         status = ReadReply(error);
-        if (result_.CursorId > 0) parsed_ = bindsUnchanged_ = true;
+        if (result_.CursorId > 0 && status != Error) parsed_ = bindsUnchanged_ = true;
     }
     if (bringsRows && (status == Success || status == NoData)) {
         Defer(error, status);
@@ -90,7 +90,7 @@ int32_t TNetStmt::RunSeparate(TNetErrorHandle* error, uint32_t options) {
         if (int32_t status = OpenCursor(error)) return status;
     WriteExecute(parsed_ ? options : options | OptParse, !parsed_, false, true);
     int32_t status = ReadReply(error);
-    if (result_.CursorId > 0) parsed_ = true;
+    if (result_.CursorId > 0 && status != Error) parsed_ = true;
     return status;
 }
 

@@ -157,7 +157,11 @@ TEST_P(Direct, OneRoundTripServesASmallQuery) {
 }
 
 TEST_P(Direct, ErrorsLeaveTheConnectionUsable) {
-    EXPECT_TRUE(Ask("select * from nowhere").starts_with("ORA-00942"));
+    TDirectStatement late(S, "insert into late values (1)");
+    EXPECT_EQ(late.Execute(), -1);
+    EXPECT_EQ(S.ErrorCode(), 942);
+    Run("create table late (id number)");
+    EXPECT_EQ(late.Execute(), 0) << S.ErrorText();
     Run("create table u (id number(5) primary key, name varchar2(3) not null)");
     Run("insert into u values (1, 'a')");
     TDirectStatement twice(S, "insert into u values (1, 'b')");
