@@ -3,7 +3,7 @@
 #include "base/Text.h"
 #include "oracle/Connection.h"
 #include "oracle/Lob.h"
-#include "oracle/NumberConverters.h"
+#include "oracle/ValueConverters.h"
 #include "oracle/RecordSet.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/Number.h"

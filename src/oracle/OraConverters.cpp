@@ -1,6 +1,6 @@
 #include "oracle/OraConverters.h"
 
-#include "oracle/NumberConverters.h"
+#include "oracle/ValueConverters.h"
 #include "typemap/MapRules.h"
 
 namespace lumaris {
@@ -117,7 +117,7 @@ TOraConverterManager::TOraConverterManager() {
     CloneOnDemandConverters(fdtMemo, fdtOraClob);
     CloneOnDemandConverters(fdtMemo, fdtNClob);
     CloneOnDemandConverters(fdtWideMemo, fdtWideOraClob);
-    for (const TOnDemandConverter& converter : NumberConverters()) AddOnDemandConverter(converter);
+    for (const TOnDemandConverter& converter : ValueConverters()) AddOnDemandConverter(converter);
 }
 
 uint16_t TOraConverterManager::GetDBType(uint16_t type, bool isNational) {

@@ -7,6 +7,7 @@
 #include "oracle/Command.h"
 #include "oracle/Cursor.h"
 #include "oracle/Lob.h"
+#include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/Interval.h"
 #include "oravalues/Number.h"
@@ -39,12 +40,6 @@ TSQLTimeStamp ToTimeStamp(const TVariant& value) {
     if (auto stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Time;
     if (auto date = value.Get<TDateTime>()) return ToSQLTimeStamp(*date);
     throw EConvertError("Cannot convert type");
-}
-
-std::string IntervalToText(TByteView bytes) {
-    TOCIInterval interval(bytes.size() == 5 ? itYearToMonth : itDayToSecond);
-    interval.SetBytes(bytes);
-    return interval.ToText(9, 9);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include "python/Rows.h"
 
 #include "base/Text.h"
-#include "oracle/NumberConverters.h"
+#include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/Number.h"
 #include "python/DateTime.h"

@@ -16,6 +16,7 @@
 #include "oci/OciTypes.h"
 #include "oracle/Connection.h"
 #include "oravalues/DateTime.h"
+#include "oravalues/Interval.h"
 #include "oravalues/Number.h"
 
 namespace lumaris {
@@ -154,6 +155,12 @@ private:
             case oci::TypeFloat: case oci::TypeBinaryDouble: Store<double>(cell, ToDouble(*value)); break;
             case oci::TypeVarNum: Store<TOCINumberValue>(cell, TOCINumber::FromText(*value)); break;
             case oci::TypeDate: case oci::TypeTimeStampBytes: { auto t = ParseTime(*value); copy(t.Bytes, t.Length); break; }
+            case oci::TypeIntervalDSBytes: {
+                TOCIInterval interval(itDayToSecond);
+                interval.FromText(*value);
+                copy(interval.Bytes().data(), interval.Bytes().size());
+                break;
+            }
             case oci::TypeBoolean: { int32_t n = *value != "0"; std::memcpy(cell, &n, size_t(b.Size)); break; }
             case oci::TypeClob: case oci::TypeBlob: H(Load<void*>(cell)).Lob = value; break;
             case oci::TypeCursor: {  // the text of a query

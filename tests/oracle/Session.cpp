@@ -231,6 +231,33 @@ TEST_F(Session, CommitsOnItsOwnOrWhenTold) {
     EXPECT_THROW(Connection.GetInternalTransaction().Savepoint("a; drop table t"), EError);
 }
 
+// A rule presents the column as text, whatever it is on the server.
+TEST_F(Session, ValuesBecomeTextWhenAskedFor) {
+    Server.Queries["select * from t"] = {{{"N", 2, 0, 38}, {"I", 190, 11, 2, 3}}, {{"-12345678901234567890.5", "1 2:3:4.5"}}};
+    Connection.MapRules.AddRule({.DBType = dbtNumber, .DataType = fdtString, .FieldLength = 40});
+    Connection.MapRules.AddRule({.DBType = dbtIntervalDS, .DataType = fdtString, .FieldLength = 40});
+    auto rows = Open("select * from t");
+    rows->GetNextRecord();
+    auto mapped = [&](int i) { return rows->GetMappedFieldAsVariant(rows->FieldDescs()[i], rows->CurrentRecord()).AsText(); };
+    EXPECT_EQ(mapped(0), "-12345678901234567890.5");
+    EXPECT_EQ(mapped(1), "+01 02:03:04.500");
+}
+
+// A watch ends with its call: the next one is never broken in its place.
+TEST(CallTimeout, BreaksOnlyTheCallThatIsLate) {
+    std::atomic<int> running = 0, broken = 0, wrong = 0;
+    TCallTimeout timeout([&] { running ? ++broken : ++wrong; });
+    for (int i = 0; i < 2000; ++i) {
+        running = 1;
+        timeout.Start(std::chrono::milliseconds(i % 100 == 0 ? 0 : 1));
+        if (i % 100 == 0) while (!broken) std::this_thread::yield();
+        timeout.Stop();
+        running = 0;
+        if (i % 100 == 0) broken = 0;
+    }
+    EXPECT_EQ(wrong, 0);
+}
+
 TEST(Logon, FailureLeavesNothingBehind) {
     TFakeServer server;
     server.Errors["logon"] = {1017, "ORA-01017: invalid username/password; logon denied\n"};

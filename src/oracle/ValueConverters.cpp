@@ -1,4 +1,4 @@
-#include "oracle/NumberConverters.h"
+#include "oracle/ValueConverters.h"
 
 #include <cstring>
 #include <limits>
@@ -6,6 +6,7 @@
 #include "base/Text.h"
 #include "memdata/StringHeap.h"
 #include "oracle/DataTypes.h"
+#include "oravalues/Interval.h"
 #include "oravalues/Number.h"
 
 namespace lumaris {
@@ -102,11 +103,10 @@ enum class TPlace { Record, Heap };
 
 // Texts end with a zero character that the capacity doesn't count.
 template <class TChar, TPlace Place>
-TConvertStatus ToTextType(TConvertInfo& info) {
-    std::string text = NumberToText(SourceNumber(info));
+TConvertStatus StoreText(TConvertInfo& info, std::string text, TConvertStatus ifTooLong) {
     TConvertStatus status = csSuccess;
     if (info.DestLen >= 0 && text.size() > size_t(info.DestLen)) {
-        status = text.find('.') <= size_t(info.DestLen) ? csFractionTruncated : csValueOverflow;
+        status = ifTooLong;
         if (!info.IgnoreConvertErrors) return status;
         text.resize(size_t(info.DestLen));
     }
@@ -122,6 +122,19 @@ TConvertStatus ToTextType(TConvertInfo& info) {
         std::memcpy(info.Dest, result.c_str(), size);
     }
     return status;
+}
+
+template <class TChar, TPlace Place>
+TConvertStatus ToTextType(TConvertInfo& info) {
+    std::string text = NumberToText(SourceNumber(info));
+    bool losesPlacesOnly = text.find('.') <= size_t(std::max(info.DestLen, 0));
+    return StoreText<TChar, Place>(info, std::move(text), losesPlacesOnly ? csFractionTruncated : csValueOverflow);
+}
+
+template <int Type, class TChar>
+TConvertStatus IntervalToTextType(TConvertInfo& info) {
+    TByteView bytes(static_cast<const uint8_t*>(info.Source), Type == itYearToMonth ? 5 : 11);
+    return StoreText<TChar, TPlace::Record>(info, IntervalToText(bytes, info.SourceLen, info.SourceScale), csStringTruncated);
 }
 
 // --- and back ---
@@ -145,13 +158,26 @@ TConvertStatus FromBCD(TConvertInfo& info) {
 }
 
 template <class TChar, TPlace Place>
-TConvertStatus FromTextType(TConvertInfo& info) {
+std::string SourceText(const TConvertInfo& info) {
     const void* source = Place == TPlace::Heap ? Load<const void*>(info.Source) : info.Source;
     std::basic_string<TChar> text(size_t(std::max(info.SourceLen, 0)), TChar());
     if (!text.empty()) std::memcpy(text.data(), source, text.size() * sizeof(TChar));
+    if constexpr (sizeof(TChar) == 1) return text;
+    else return Utf16ToUtf8(text);
+}
+
+template <int Type, class TChar>
+TConvertStatus IntervalFromTextType(TConvertInfo& info) {
+    TOCIInterval interval(Type);
+    interval.FromText(SourceText<TChar, TPlace::Record>(info));
+    std::memcpy(info.Dest, interval.Bytes().data(), interval.Bytes().size());
+    return csSuccess;
+}
+
+template <class TChar, TPlace Place>
+TConvertStatus FromTextType(TConvertInfo& info) {
     try {
-        if constexpr (sizeof(TChar) == 1) return Put(info, TOCINumber::FromText(text));
-        else return Put(info, TOCINumber::FromText(Utf16ToUtf8(text)));
+        return Put(info, TOCINumber::FromText(SourceText<TChar, Place>(info)));
     } catch (const EConvertError&) {
         if (info.IgnoreConvertErrors) Put(info, TOCINumber::FromInt(0));
         return csInvalidNumericValue;
@@ -165,6 +191,12 @@ std::string NumberToText(TByteView number) {
     if (text.starts_with('.')) text.insert(0, 1, '0');
     else if (text.starts_with("-.")) text.insert(1, 1, '0');
     return text;
+}
+
+std::string IntervalToText(TByteView bytes, int digits, int places) {
+    TOCIInterval interval(bytes.size() == 5 ? itYearToMonth : itDayToSecond);
+    interval.SetBytes(bytes);
+    return interval.ToText(digits, places);
 }
 
 int64_t NumberToTenThousandths(TByteView number) {
@@ -182,7 +214,7 @@ int64_t NumberToTenThousandths(TByteView number) {
     return !roundUp ? value : text.starts_with('-') ? value - 1 : value + 1;
 }
 
-const std::vector<TOnDemandConverter>& NumberConverters() {
+const std::vector<TOnDemandConverter>& ValueConverters() {
     static const std::vector<TOnDemandConverter> table = {
         {fdtNumber, fdtInt8, ToInteger<int8_t, int16_t>, FromInteger<int8_t, int16_t>},
         {fdtNumber, fdtUInt8, ToInteger<uint8_t, uint16_t>, FromInteger<uint8_t, uint16_t>},
@@ -200,6 +232,10 @@ const std::vector<TOnDemandConverter>& NumberConverters() {
         {fdtNumber, fdtExtString, ToTextType<char, TPlace::Heap>, FromTextType<char, TPlace::Heap>},
         {fdtNumber, fdtWideString, ToTextType<char16_t, TPlace::Record>, FromTextType<char16_t, TPlace::Record>},
         {fdtNumber, fdtExtWideString, ToTextType<char16_t, TPlace::Heap>, FromTextType<char16_t, TPlace::Heap>},
+        {fdtIntervalYM, fdtString, IntervalToTextType<itYearToMonth, char>, IntervalFromTextType<itYearToMonth, char>},
+        {fdtIntervalYM, fdtWideString, IntervalToTextType<itYearToMonth, char16_t>, IntervalFromTextType<itYearToMonth, char16_t>},
+        {fdtIntervalDS, fdtString, IntervalToTextType<itDayToSecond, char>, IntervalFromTextType<itDayToSecond, char>},
+        {fdtIntervalDS, fdtWideString, IntervalToTextType<itDayToSecond, char16_t>, IntervalFromTextType<itDayToSecond, char16_t>},
     };
     return table;
 }
