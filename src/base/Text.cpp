@@ -130,11 +130,11 @@ namespace {
 
 // to_chars knows no locale: snprintf would write the decimal comma of the process's.
 template <class T>
-std::string RealToText(T value) {
+std::string RealToText(T value, int digits) {
     if (std::isnan(value)) return "NAN";
     if (std::isinf(value)) return value < 0 ? "-INF" : "INF";
     char buffer[64];
-    auto written = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, 15);
+    auto written = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::general, digits);
     std::string result(buffer, written.ptr);
     size_t exponent = result.find('e');
     if (exponent == result.npos) return result;
@@ -147,8 +147,8 @@ std::string RealToText(T value) {
 
 }  // namespace
 
-std::string DoubleToText(double value) { return RealToText(value); }
-std::string ExtendedToText(long double value) { return RealToText(value); }
+std::string DoubleToText(double value, int digits) { return RealToText(value, digits); }
+std::string ExtendedToText(long double value) { return RealToText(value, 15); }
 
 std::string ToHex(const uint8_t* bytes, size_t count) {
     static constexpr char digits[] = "0123456789ABCDEF";

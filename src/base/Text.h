@@ -107,7 +107,7 @@ bool TryToUInt64(std::string_view text, uint64_t& value);
 bool TryToDouble(std::string_view text, double& value);
 int64_t ToInt64(std::string_view text);   // "'%s' is not a valid integer value"
 double ToDouble(std::string_view text);   // "'%s' is not a valid floating point value"
-std::string DoubleToText(double value);   // up to 15 significant digits: 0.1, 1E20, NAN, INF
+std::string DoubleToText(double value, int digits = 15);  // significant ones at most: 0.1, 1E20, NAN, INF
 std::string ExtendedToText(long double value);  // the same of an x87 float
 
 std::string ToHex(const uint8_t* bytes, size_t count);  // upper case

@@ -126,7 +126,7 @@ std::string TVariant::AsText() const {
         [](TNull) { return std::string(); },
         [](bool value) { return std::string(value ? "True" : "False"); },
         []<class N>(const N& value) requires IsNumber<N> {
-            if constexpr (std::is_same_v<N, float>) return Format("%.7g", double(value));
+            if constexpr (std::is_same_v<N, float>) return DoubleToText(value, 7);
             else if constexpr (std::is_floating_point_v<N>) return DoubleToText(value);
             else return std::to_string(value);
         },

@@ -70,7 +70,7 @@ const TFetchRule FetchRules[] = {
     {{dbtNumber}, {fdtBoolean, fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64}, fdtInt32, {5, 9, 0, 0}},
     {{dbtNumber}, {fdtBoolean, fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64}, fdtInt64, {10, 18, 0, 0}},
     // More digits than an integer holds, or a fraction: converted value by value.
-    {{dbtNumber}, {fdtBoolean, fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64}, fdtNumber},
+    {{dbtNumber}, {fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64}, fdtNumber},
     {{dbtNumber}, {fdtFloat, fdtCurrency, fdtSingle}, fdtFloat},
     {{dbtNumber}, {fdtBCD}, fdtBCD, {-1, 14, -1, 4}},
     {{dbtNumber}, {fdtBCD}, fdtFMTBCD},

@@ -213,6 +213,7 @@ TVariant ConvertValue(TOCICommand& command, PyObject* value, TPythonType kind, u
             DateOfDayNumber(Load<int32_t>(result.data()), year, month, day);
             return TSQLTimeStamp{int16_t(year), uint16_t(month), uint16_t(day), 0, 0, 0, 0};
         }
+        case fdtTime: return TDateTime{Load<int32_t>(result.data()) / 86400000.0};
         default: throw EError("invalid param type");
     }
 }

@@ -45,20 +45,21 @@ TConvertStatus PutImage(TConvertInfo& info, uint16_t source, uint16_t dest) {
 
     switch (dest) {
         case fdtBoolean: Store<int16_t>(image, Load<int16_t>(image) ? -1 : 0); break;
-        case fdtDate: case fdtTime:
-            if (Load<int32_t>(image) >= 0) break;
-            status = csInvalidDateTimeValue;
-            Store<int32_t>(image, dest == fdtDate ? DateDelta : 0);
-            break;
-        case fdtDateTime:
-            if (double value = Load<double>(image); !(value > -1 && value < 0x1p63)) status = csInvalidDateTimeValue;
-            if (status != csSuccess) Store<double>(image, double(DateDelta) * MSecsPerDay);
+        case fdtDate: case fdtTime: case fdtDateTime:
+            if (status == csSuccess) status = LoadMoment(dest, image).Status;
+            if (status == csSuccess) break;
+            if (dest == fdtDateTime) Store<double>(image, double(DateDelta) * MSecsPerDay);
+            else Store<int32_t>(image, dest == fdtDate ? DateDelta : 0);
             break;
         case fdtSQLTimeStamp: case fdtSQLTimeStampOffset: {
             auto value = Load<TSQLTimeStampOffset>(image);
             TMoment moment = LoadMoment(fdtSQLTimeStamp, image);
-            if (moment.Status != csSuccess) value.Time = moment.Time;
-            else if (value.TimeZoneMinute < 0 || value.TimeZoneMinute > 59) moment.Status = csInvalidSQLTimeStampValue, value.TimeZoneMinute = 0;
+            if (moment.Status != csSuccess) {
+                value.Time = moment.Time;
+            } else if (value.TimeZoneMinute < 0 || value.TimeZoneMinute > 59) {
+                value.TimeZoneMinute = 0;
+                moment.Status = csInvalidSQLTimeStampValue;
+            }
             if (status == csSuccess) status = moment.Status;
             Store<TSQLTimeStampOffset>(image, value);
             break;
@@ -286,7 +287,8 @@ TCalcSizeFunc LengthSizeFunc(TPair pair) {
 template <size_t... I>
 std::vector<TOnDemandConverter> MakeTable(std::index_sequence<I...>) {
     std::vector<TOnDemandConverter> table = {
-        {Pairs[I].Source, Pairs[I].Dest, Converter<Pairs[I].Source, Pairs[I].Dest>, Converter<Pairs[I].Dest, Pairs[I].Source>,
+        {Pairs[I].Source, Pairs[I].Dest,
+         Converter<Pairs[I].Source, Pairs[I].Dest>, Converter<Pairs[I].Dest, Pairs[I].Source>,
          LengthSizeFunc(Pairs[I]), Has(Decimals, Pairs[I].Dest) ? LengthSizeFunc(Pairs[I]) : nullptr}...};
     for (TOnDemandConverter& converter : table)
         // What is written back into a decimal column must fit exactly.

@@ -83,7 +83,8 @@ long double RealOf(const TNumber& number, uint16_t dest) {
 // The 15 digits that the float's text shows.
 TChecked<TBcd> DecimalOf(const TNumber& number) {
     if (auto decimal = std::get_if<TBcd>(&number)) return {*decimal};
-    if (auto whole = std::get_if<TWhole>(&number)) return {*whole < 0 ? BcdFromInt64(int64_t(*whole)) : BcdFromUInt64(uint64_t(*whole))};
+    if (auto whole = std::get_if<TWhole>(&number))
+        return {*whole < 0 ? BcdFromInt64(int64_t(*whole)) : BcdFromUInt64(uint64_t(*whole))};
     TChecked<TBcd> result;
     if (!TryBcdFromText(ExtendedToText(std::get<long double>(number)), result.Value)) result.Status = csValueOutOfRange;
     return result;
@@ -315,13 +316,13 @@ TVariant NumberVariant(uint16_t type, const void* source) {
 }
 
 TConvertStatus PutNumber(TConvertInfo& info, uint16_t dest, const TNumber& number) {
-    if (IsIntegerType(dest)) return PutWhole(info, dest, std::visit([&](const auto& value) { return WholeOf(value, dest); }, number));
+    auto whole = [&] { return std::visit([&](const auto& value) { return WholeOf(value, dest); }, number); };
+    if (IsIntegerType(dest)) return PutWhole(info, dest, whole());
     if (IsRealType(dest)) return PutReal(info, dest, RealOf(number, dest));
     if (dest == fdtBCD) return PutBCD(info, number);
     if (dest == fdtFMTBCD) return PutFMTBCD(info, DecimalOf(number));
     if (auto real = std::get_if<long double>(&number)) return PutBoolean(info, {*real != 0});
-    auto [whole, status] = std::visit([&](const auto& value) { return WholeOf(value, dest); }, number);
-    return PutBoolean(info, {whole != 0, status});
+    return PutBoolean(info, {whole().Value != 0, whole().Status});
 }
 
 TConvertStatus PutCurrencyAsBCD(TConvertInfo& info, long double amount) { return PutBCD(info, amount, "09"); }

@@ -38,7 +38,7 @@ bool InHeap(uint16_t type) {
 }
 bool IsLarge(uint16_t type) { return type >= fdtBlob && type <= fdtWideMemo; }
 bool HasWord(uint16_t type) { return type == fdtVarBytes || type == fdtExtVarBytes; }
-bool IsVariable(uint16_t type) { return IsText(type) || IsLarge(type) || (type >= fdtBytes && type <= fdtExtVarBytes) || type == fdtGuid; }
+bool IsVariable(uint16_t type) { return IsText(type) || (type >= fdtBytes && type <= fdtWideMemo) || type == fdtGuid; }
 
 int FixedSize(uint16_t type) {
     static const std::map<int, int> sizes = {
@@ -67,7 +67,8 @@ struct TSlot {
         TBytes bytes = value;
         if (IsWide(Type)) {
             std::u16string wide = Utf8ToUtf16(AsText(value));
-            bytes.assign(reinterpret_cast<const uint8_t*>(wide.data()), reinterpret_cast<const uint8_t*>(wide.data() + wide.size()));
+            bytes.resize(wide.size() * 2);
+            if (!bytes.empty()) std::memcpy(bytes.data(), wide.data(), bytes.size());
         }
         auto length = int32_t(bytes.size() / (IsWide(Type) ? 2 : 1));
         if (IsLarge(Type)) {
@@ -199,7 +200,7 @@ TEST(Converters, GivePythonsResults) {
             if (dest != fdtBytes && dest != fdtGuid) sources.push_back(fdtMemo), sources.push_back(fdtWideMemo);
             if (dest == fdtBytes) sources = {fdtString, fdtExtString, fdtMemo};
         }
-        if (source == fdtBytes && dest != fdtString) sources.push_back(fdtVarBytes), sources.push_back(fdtExtBytes), sources.push_back(fdtExtVarBytes);
+        if (source == fdtBytes && dest != fdtString) sources = {fdtBytes, fdtVarBytes, fdtExtBytes, fdtExtVarBytes};
         if (dest == fdtString && source != fdtBytes) {
             for (int other : {fdtExtString, fdtWideString, fdtExtWideString}) dests.push_back(other);
             if (status == csSuccess && source != fdtGuid) dests.push_back(fdtMemo), dests.push_back(fdtWideMemo);

@@ -260,7 +260,8 @@ def images():
     case(BYTES, b"\1\2\3", 9, 0x030201, BAD_BINARY)
     case(BYTES, b"", 8, 0, BAD_BINARY)
     case(BYTES, b"\1", BOOLEAN, -1, BAD_BINARY)
-    case(BYTES, struct.pack("<i", -1), DATE, 693594, BAD_DATE)
+    for day in (-1, 0, 7895160):
+        case(BYTES, struct.pack("<i", day), DATE, 693594, BAD_DATE)
     case(BYTES, struct.pack("<i", -1), TIME, 0, BAD_DATE)
     case(BYTES, struct.pack("<d", -5), DATETIME, 693594 * 86400000.0, BAD_DATE)
     case(BYTES, bytes(7), DATETIME, 693594 * 86400000.0, BAD_BINARY)
