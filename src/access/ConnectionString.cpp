@@ -17,9 +17,10 @@ std::string Quote(std::string_view text) {
     return result += '"';
 }
 
-// Whether the reader would take the bare text for something else.
+// Whether the reader would take the bare text for something else, or refuse it.
 bool NeedsQuotes(std::string_view text) {
-    return text.find_first_of("\";=") != text.npos || text.find("/*") != text.npos || Trim(text) != text;
+    return text.find_first_of("\";=") != text.npos || text.find("/*") != text.npos || Trim(text) != text ||
+           std::ranges::any_of(text, [](char c) { return uint8_t(c) < ' '; });
 }
 
 // A value in quotes as it was written, any other without the blanks around it.
@@ -75,7 +76,7 @@ TVariant TextToValue(const TConnectionStringParam& param, const std::string& tex
         case ptEnum:
             for (std::string_view prefix : {std::string_view(), param.EnumPrefix})
                 for (size_t i = 0; i < param.EnumNames.size(); ++i)
-                    if (SameText(param.EnumNames[i], std::string(prefix) + text)) return int32_t(i);
+                    if (SameText(param.EnumNames[i], std::string(prefix).append(Trim(text)))) return int32_t(i);
             return param.DefaultValue;
         case ptString: break;
     }
@@ -142,7 +143,7 @@ void TConnectionStringBuilder::SetDefaultValues() {
 
 void TConnectionStringBuilder::Apply(std::string_view text) {
     TPairs pairs;
-    for (std::string_view rest = text; !rest.empty();) {
+    for (std::string_view rest = Trim(text); !rest.empty();) {
         char end;
         std::string name(Trim(NextPiece(rest, "=;", end)));
         if (name.empty()) {
@@ -240,6 +241,7 @@ std::string WithoutSecrets(std::string_view text) {
             NextPiece(text, ";", end);
             if (IsSecret(name)) continue;
             pair = pair.substr(0, pair.size() - text.size() - (end ? 1 : 0));
+            if (std::ranges::count(pair, '"') % 2) continue;  // the rest of the text, whatever it holds
             if (!result.empty()) result += ';';
             result += pair;
         }

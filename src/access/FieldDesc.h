@@ -1,6 +1,8 @@
 // A column of a query: what the server says of it, and what it is presented as.
 #pragma once
 
+#include <optional>
+
 #include "memdata/FieldDesc.h"
 #include "typemap/MapRules.h"
 
@@ -17,7 +19,7 @@ public:
 
     // Set while a mapping rule asks for another type than the column is fetched as. The
     // field then shows the converter's type to everybody but the record.
-    const TQVMapRule* MapRule = nullptr;
+    std::optional<TQVMapRule> MapRule;  // a copy: the rules may change while the rows are read
     const TOnDemandConverter* OnDemandConverter = nullptr;
     int32_t MapLength = -1;
     int32_t MapScale = -1;

@@ -94,7 +94,7 @@ void TQVRecordSet::InternalInitFields() {
 }
 
 void TQVRecordSet::MapField(TQVFieldDesc& field) const {
-    field.MapRule = nullptr;
+    field.MapRule.reset();
     field.OnDemandConverter = nullptr;
     const TQVMapRule* rule = FindMapRule(field.Name, field.DBType, field.DBLength, field.DBScale);
     if (!rule || MeetsRule(field, *rule)) return;
@@ -106,7 +106,7 @@ void TQVRecordSet::MapField(TQVFieldDesc& field) const {
         ((isLargeText && IsText(rule->DataType)) || (generic == fdtBlob && IsBytes(rule->DataType))))
         return;
 
-    field.MapRule = rule;
+    field.MapRule = *rule;
     uint16_t source = field.DataType == fdtVarBytes      ? uint16_t(fdtBytes)
                       : field.DataType == fdtExtVarBytes ? uint16_t(fdtExtBytes)
                                                          : field.DataType;

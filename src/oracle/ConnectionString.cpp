@@ -1,5 +1,6 @@
 #include "oracle/ConnectionString.h"
 
+#include "oracle/Connection.h"
 #include "oravalues/ServerInfo.h"
 
 namespace lumaris {
@@ -7,10 +8,11 @@ namespace lumaris {
 namespace {
 
 // Property codes of the connection, and of parts of its server's name.
-enum : int { PropServer = 3, PropIPVersion = 83, PropDirect = 1043, PartHost = -101, PartPort = -102, PartSID = -103, PartServiceName = -104 };
+enum : int { PropServer = 3, PropIPVersion = 83, PropConnectMode = 1008, PropDirect = 1043, PartHost = -101, PartPort = -102, PartSID = -103, PartServiceName = -104 };
 
 constexpr std::string_view IPVersions[] = {"ivIPv4", "ivIPv6", "ivIPBoth"};
-constexpr std::string_view ConnectModes[] = {"cmNormal", "cmSysOper", "cmSysDBA", "cmSysASM", "cmSysBackup", "cmSysDG", "cmSysKM"};
+constexpr std::string_view ConnectModes[] = {"cmNormal", "cmSysOper", "cmSysDBA", "cmSysASM", "cmSysBackup", "cmSysDG", "cmSysKM",
+                                             "cmSysBkp"};  // stands for cmSysBackup
 constexpr std::string_view AuthenticationTypes[] = {"atBasic", "atBearerToken"};
 
 struct TRow {
@@ -33,7 +35,7 @@ const TRow Rows[] = {
     {"SID", {}, PartSID, ""},
     {"User ID", {"UserID", "UID", "User", "User Name", "UserName"}, 1, ""},
     {"Password", {"PWD"}, 2, ""},
-    {"Connect Mode", {"ConnectMode"}, 1008, 0, ConnectModes, "cm"},
+    {"Connect Mode", {"ConnectMode"}, PropConnectMode, 0, ConnectModes, "cm"},
     {"Schema", {}, 1047, ""},
     {"Character Set", {"CharacterSet", "Charset"}, 1015, ""},
     {"Connection Timeout", {"ConnectionTimeout", "Connect Timeout", "ConnectTimeout"}, 4, 0},
@@ -119,6 +121,7 @@ TVariant TOraConnectionStringBuilder::GetParamValue(const TConnectionStringParam
 void TOraConnectionStringBuilder::SetParamValue(const TConnectionStringParam& param, const TVariant& value) {
     TDirectServerInfo server;
     std::string* part = PartOf(server, param.PropCode);
+    if (param.PropCode == PropConnectMode && value.AsInt32() > cmSysKM) return SetProp(PropConnectMode, int32_t(cmSysBackup));
     if (!part && param.PropCode != PropIPVersion) return SetProp(param.PropCode, value);
     if (!GetProp(PropDirect).AsBool()) return;
     if (!part) return SetProp(param.PropCode, value);

@@ -1,7 +1,5 @@
 #include "python/Binding.h"
 
-#include <optional>
-
 #include "base/Text.h"
 #include "oracle/Lob.h"
 #include "python/DateTime.h"
@@ -16,11 +14,11 @@ namespace {
 
 constexpr size_t MaxInlineLength = 4000;  // bytes; longer texts and bytes travel as LOBs
 
-// The values of one parameter, a reference to each held until they are bound.
+// The values of one parameter, borrowed from the rows.
 struct TParamValues {
     TPythonType Kind = ptUnknown;
     size_t Length = 0;  // of the longest text or bytes
-    std::vector<PyRef> Values;
+    std::vector<PyObject*> Values;
 };
 
 TPythonType KindOf(PyObject* value) {
@@ -57,47 +55,31 @@ uint16_t DataTypeOf(TPythonType kind, size_t length) {
     }
 }
 
-// A container of a run may be any; tuples and lists are read in place.
-class TRun {
-public:
-    explicit TRun(PyObject* container) {
-        if (PyTuple_CheckExact(container) || PyList_CheckExact(container)) {
-            items_ = PySequence_Fast_ITEMS(container);
-            Count = size_t(PySequence_Fast_GET_SIZE(container));
-        } else {
-            sequence_.emplace(container);
-            Count = sequence_->Items.size();
-        }
+void CollectRun(PyObject* run, TOCICommand& command, std::vector<TParamValues>& params, size_t row) {
+    bool isDict = PyDict_Check(run);
+    if (size_t(isDict ? PyDict_GET_SIZE(run) : PySequence_Fast_GET_SIZE(run)) != params.size())
+        throw EError("incorrect number of parameter values");
+    if (!isDict) {
+        for (size_t i = 0; i < params.size(); ++i) params[i].Values[row] = PySequence_Fast_GET_ITEM(run, Py_ssize_t(i));
+        return;
     }
-    PyObject* Item(size_t index) const { return items_ ? items_[index] : sequence_->Items[index].Get(); }
-    const std::string* Name(size_t index) const {
-        return sequence_ && sequence_->Kind == ptDict ? &sequence_->Names[index] : nullptr;
-    }
-    size_t Count;
-
-private:
-    PyObject** items_ = nullptr;
-    std::optional<TPythonSequence> sequence_;
-};
-
-void CollectRun(const TRun& run, TOCICommand& command, std::vector<TParamValues>& params, size_t row) {
-    if (run.Count != params.size()) throw EError("incorrect number of parameter values");
-    for (size_t i = 0; i < run.Count; ++i) {
-        size_t index = i;
-        if (const std::string* name = run.Name(i)) {
-            int found = command.Params().FindParamIndex(*name);
-            if (found < 0) throw EError(Format("parameter `%s` not found", *name));
-            index = size_t(found);
-        }
-        params[index].Values[row] = PyRef::Borrow(run.Item(i));
+    PyObject *key, *value;
+    for (Py_ssize_t position = 0; PyDict_Next(run, &position, &key, &value);) {
+        std::string_view name = PyUnicode_Check(key) ? Utf8(key) : std::string_view();
+        int index = command.Params().FindParamIndex(name);
+        if (index < 0) throw EError(Format("parameter `%s` not found", name));
+        // Names that differ in letter case only would leave another parameter without a value.
+        PyObject*& place = params[size_t(index)].Values[row];
+        if (place) throw EError("incorrect number of parameter values");
+        place = value;
     }
 }
 
 void ApplyInputSizes(std::vector<TParamValues>& params, PyObject* inputSizes) {
-    TPythonSequence sizes(inputSizes);
-    if (sizes.Items.size() != params.size()) throw EError(Format("incorrect number of inputsizes, expected %d", params.size()));
+    if (size_t(PyTuple_GET_SIZE(inputSizes)) != params.size())
+        throw EError(Format("incorrect number of inputsizes, expected %d", params.size()));
     for (size_t i = 0; i < params.size(); ++i) {
-        PyObject* size = sizes.Items[i].Get();
+        PyObject* size = PyTuple_GET_ITEM(inputSizes, Py_ssize_t(i));
         switch (GetPythonType(size)) {
             case ptLong: {
                 long length = PyLong_AsLong(size);
@@ -115,13 +97,12 @@ void ApplyInputSizes(std::vector<TParamValues>& params, PyObject* inputSizes) {
 
 // The kind of the first value that isn't None decides, unless the user said it.
 void Measure(TParamValues& param) {
-    for (const PyRef& value : param.Values) {
-        if (!value) continue;
-        TPythonType kind = KindOf(value.Get());
+    for (PyObject* value : param.Values) {
+        TPythonType kind = KindOf(value);
         if (kind == ptNone) continue;
         if (kind == ptUnknown) throw EError("unsupported value type");
         if (param.Kind == ptUnknown) param.Kind = kind;
-        param.Length = std::max(param.Length, BytesOf(value.Get(), kind).size());
+        param.Length = std::max(param.Length, BytesOf(value, kind).size());
     }
 }
 
@@ -239,48 +220,72 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
     param.SetItemValue(row, ConvertValue(command, value, kind, type));
 }
 
+// The values of each parameter, with their kind and greatest length.
+std::vector<TParamValues> Collect(TOCICommand& command, const TParamRows& rows, PyObject* inputSizes) {
+    std::vector<TParamValues> params(command.Params().Count());
+    if (inputSizes) ApplyInputSizes(params, inputSizes);
+    if (rows.IsNone && params.empty()) return params;
+    for (TParamValues& param : params) param.Values.resize(rows.Runs.size());
+    for (size_t row = 0; row < rows.Runs.size(); ++row) CollectRun(rows.Runs[row].Get(), command, params, row);
+    for (TParamValues& param : params) Measure(param);
+    return params;
+}
+
+void StoreValues(TOCICommand& command, TOraParamDesc& param, const TParamValues& values) {
+    param.SetArraySize(int32_t(values.Values.size()));
+    param.CreateValueObjects();
+    int32_t row = 0;
+    for (PyObject* value : values.Values) {
+        if (value == Py_None) param.SetItemNull(row, true);
+        else StoreValue(command, param, row, value);
+        ++row;
+    }
+}
+
+TOraParamDesc& Param(TOCICommand& command, size_t index) { return static_cast<TOraParamDesc&>(command.Params()[index]); }
+
 }  // namespace
 
-int32_t BindParams(TOCICommand& command, PyObject* container, bool many, PyObject* inputSizes, bool described) {
-    size_t count = command.Params().Count();
-    std::vector<TParamValues> params(count);
-    if (inputSizes) ApplyInputSizes(params, inputSizes);
-
-    size_t runs = 1;
-    if (many) {
-        TPythonSequence containers(container);
-        runs = containers.Items.size();
-        if (runs == 0) return 0;
-        if (runs > INT32_MAX) throw EError("too many parameter rows");
-        for (TParamValues& param : params) param.Values.resize(runs);
-        for (size_t row = 0; row < runs; ++row) CollectRun(TRun(containers.Items[row].Get()), command, params, row);
-    } else {
-        for (TParamValues& param : params) param.Values.resize(1);
-        // `execute(sql, None)` means no parameters, where there are none.
-        if (container == Py_None && count == 0) return 1;
-        CollectRun(TRun(container), command, params, 0);
+TParamRows::TParamRows(PyObject* container, bool many) : IsNone(!many && container == Py_None) {
+    if (!many) {
+        Runs.push_back(ReadContainer(container));
+        return;
     }
+    if (GetPythonType(container) == ptUnknown) throw EError("unsupported value type");  // not a success without a run
+    PyRef runs = ReadContainer(container);
+    if (PyDict_Check(runs.Get())) runs = Check(PyDict_Values(runs.Get()));
+    // An iterator among the items may change the list that they stand in.
+    for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(runs.Get()); ++i)
+        Runs.push_back(ReadContainer(PyRef::Borrow(PySequence_Fast_GET_ITEM(runs.Get(), i)).Get()));
+    if (Runs.size() > INT32_MAX) throw EError("too many parameter rows");
+}
 
-    for (size_t i = 0; i < count; ++i) {
-        auto& param = static_cast<TOraParamDesc&>(command.Params()[i]);
-        TParamValues& values = params[i];
-        Measure(values);
-        if (!described) {
-            uint16_t type = DataTypeOf(values.Kind, values.Length);
-            param.SetDataType(type);
-            param.SetParamType(IsLobType(type) ? pdInput : pdUnknown);
-            param.SetNational(false);
-            param.SetSize(int32_t(std::min(values.Length, MaxInlineLength)));
-        }
-        param.SetArraySize(int32_t(runs));
-        param.CreateValueObjects();
-        for (size_t row = 0; row < runs; ++row) {
-            PyObject* value = values.Values[row].Get();
-            if (!value || value == Py_None) param.SetItemNull(int32_t(row), true);
-            else StoreValue(command, param, int32_t(row), value);
-        }
+int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes, TOraParamDataTypeDetector& detector) {
+    if (!rows) {
+        // Whatever the last run left in the parameters is not for this one.
+        if (!command.Params().IsEmpty()) throw EError("incorrect number of parameter values");
+        return 1;
     }
-    return int32_t(runs);
+    if (rows->Runs.empty()) return 0;
+    std::vector<TParamValues> params = Collect(command, *rows, inputSizes);
+    for (size_t i = 0; i < params.size(); ++i) {
+        TOraParamDesc& param = Param(command, i);
+        uint16_t type = DataTypeOf(params[i].Kind, params[i].Length), subType = 0;
+        if (IsLobType(type)) detector.Detect(command, param.GetName(), type, subType);
+        param.SetDataType(type);
+        param.SetSubDataType(subType);
+        param.SetParamType(IsLobType(type) ? pdInput : pdUnknown);
+        param.SetNational(IsNationalType(type) || IsNationalType(subType));
+        param.SetSize(int32_t(std::min(params[i].Length, MaxInlineLength)));
+        StoreValues(command, param, params[i]);
+    }
+    return int32_t(rows->Runs.size());
+}
+
+void BindArguments(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes) {
+    if (!rows) return;
+    std::vector<TParamValues> params = Collect(command, *rows, inputSizes);
+    for (size_t i = 0; i < params.size(); ++i) StoreValues(command, Param(command, i), params[i]);
 }
 
 }  // namespace lumaris

@@ -52,9 +52,13 @@ TPythonConnection::TPythonConnection() : core_(std::make_unique<TOCIConnection>(
 }
 
 TPythonConnection::~TPythonConnection() {
+    if (process_ != getpid()) {
+        (void)core_.release();
+        return;
+    }
     try {
         Close();
-    } catch (const std::exception&) {  // nobody is left to tell
+    } catch (...) {  // nobody is left to tell
     }
 }
 
@@ -134,7 +138,7 @@ void TPythonConnection::CancelImplicitTransaction() {
     // What the failed statement left behind must not be committed by the next one.
     try {
         if (IsConnected()) Rollback();
-    } catch (const std::exception&) {  // the statement's own failure is the one to tell
+    } catch (...) {  // the statement's own failure is the one to tell
     }
     core_->AutoCommit = true;
 }
@@ -171,8 +175,6 @@ TConnectionObject* AsConnection(PyObject* object) { return reinterpret_cast<TCon
 
 int InitConnection(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard("OperationalError", -1, [&] {
-        TConnectionObject* connection = AsConnection(self);
-        if (connection->Native || connection->ConnectString) Raise("ProgrammingError", "the connection is initialized already");
         Py_ssize_t positional = PyTuple_GET_SIZE(args), named = keywords ? PyDict_GET_SIZE(keywords) : 0;
         if (positional + named == 0) Raise("ProgrammingError", "no arguments specified");
         if (positional > 1) Raise("ProgrammingError", "incorrect number of arguments");
@@ -193,6 +195,8 @@ int InitConnection(PyObject* self, PyObject* args, PyObject* keywords) {
             for (char c : Utf8(valueText.Get())) text.append(c == '"' ? 2 : 1, c);
             text += '"';
         }
+        TConnectionObject* connection = AsConnection(self);
+        if (connection->Native || connection->ConnectString) Raise("ProgrammingError", "the connection is initialized already");
         std::string shown = WithoutSecrets(text);
         connection->ConnectString = Check(PyUnicode_FromStringAndSize(shown.data(), Py_ssize_t(shown.size()))).Release();
         auto native = std::make_unique<TPythonConnection>();

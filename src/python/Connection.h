@@ -1,6 +1,8 @@
 // The native half of the Python type `connection`.
 #pragma once
 
+#include <unistd.h>
+
 #include <memory>
 #include <string>
 #include <vector>
@@ -18,6 +20,7 @@ class TPythonCursor;
 class TPythonConnection {
 public:
     TPythonConnection();
+    // Closes it, but not in a forked child: there the session is still the parent's.
     ~TPythonConnection();
 
     // Applies the connection string, takes a connection from the pool if there is one,
@@ -58,6 +61,7 @@ private:
     void ApplyPooling();
     void ResetTypeMap();
 
+    const pid_t process_ = getpid();
     std::unique_ptr<TQVConnection> core_;
     std::unique_ptr<TConnectionStringBuilder> builder_;
     std::vector<TPythonCursor*> cursors_;  // open ones; they leave by themselves

@@ -3,7 +3,6 @@
 #include <structmember.h>
 
 #include "base/Text.h"
-#include "python/Binding.h"
 #include "python/Errors.h"
 #include "python/Kinds.h"
 #include "python/TypeCast.h"
@@ -39,30 +38,47 @@ void TPythonCursor::CheckFetch() const {
     if (!rows_) Raise("ProgrammingError", "the cursor does not return rows");
 }
 
-void TPythonCursor::Execute(std::string_view text, PyObject* container, bool many) {
-    bool wasQuery = rows_ || ReturnsRows();
+// Forgets the last result.
+void TPythonCursor::Reset() {
     rows_.reset();
+    rowCount_ = -1;
+    rowNumber_ = 0;
+    state_ = psPrepared;
+}
+
+void TPythonCursor::Execute(std::string_view text, const TParamRows* params) {
+    bool wasQuery = rows_ || ReturnsRows();
+    Reset();
     // A statement that ran before is neither parsed nor described again.
-    if (text != text_ || wasQuery || state_ == psNew) {
+    if (text != text_ || wasQuery) {
         recordSet_->Close();
         recordSet_->Unprepare();
         text_.clear();
+        detector_.ClearCache();
         recordSet_->SetSQL(text);
         recordSet_->Prepare();  // sends nothing
         text_ = text;
     }
-    state_ = psPrepared;
-    Run(container, many);
+    int32_t runs = BindParams(recordSet_->Command(), params, inputSizes_.Get(), detector_);
+    Run(runs, [] {});
 }
 
-// A failed first statement must leave no transaction behind that nobody asked for.
-void TPythonCursor::Run(PyObject* container, bool many) {
-    rowCount_ = -1;
-    rowNumber_ = 0;
-    TOCICommand& command = recordSet_->Command();
-    int32_t runs = 1;
-    if (container) runs = BindParams(command, container, many, inputSizes_.Get());
+PyRef TPythonCursor::CallProc(std::string_view name, const TParamRows* params) {
+    Reset();
+    recordSet_->Close();
+    recordSet_->Unprepare();
+    text_.clear();
+    recordSet_->Command().CreateProcCall(std::string(name));
+    BindArguments(recordSet_->Command(), params, inputSizes_.Get());
+    PyRef values;
+    Run(1, [&] { values = ParamValues(); });
+    return values;
+}
 
+// Runs what is prepared and bound, opens the rows that it returns and does what is left.
+template <class TBody>
+void TPythonCursor::Run(int32_t runs, TBody afterwards) {
+    TOCICommand& command = recordSet_->Command();
     bool began = connection_->BeginImplicitTransaction();
     try {
         if (ReturnsRows()) {
@@ -77,47 +93,27 @@ void TPythonCursor::Run(PyObject* container, bool many) {
         } else {
             rowCount_ = runs > 0 ? int32_t(command.GetRowsProcessed()) : 0;
         }
+        afterwards();
     } catch (...) {
         rows_.reset();
         rowCount_ = -1;
-        if (began) connection_->CancelImplicitTransaction();
+        // The runs before the one that failed must not be committed by the next statement.
+        if (began || (runs > 1 && connection_->AutoCommit())) connection_->CancelImplicitTransaction();
         throw;
     }
     state_ = psExecuted;
 }
 
-PyRef TPythonCursor::CallProc(std::string_view name, PyObject* container) {
-    rows_.reset();
-    recordSet_->Close();
-    recordSet_->Unprepare();
-    text_.clear();
-    TOCICommand& command = recordSet_->Command();
-    command.CreateProcCall(std::string(name));
-    state_ = psPrepared;
-    rowCount_ = -1;
-    rowNumber_ = 0;
-    if (container) BindParams(command, container, false, inputSizes_.Get(), true);
-    bool began = connection_->BeginImplicitTransaction();
-    try {
-        recordSet_->ExecuteCommand(1, 0);
-        rowCount_ = int32_t(command.GetRowsProcessed());
-        if (command.NextCursor()) {
-            recordSet_->Open();
-            rows_.emplace(*recordSet_);
-            description_ = rows_->Description();
-        }
-    } catch (...) {
-        rows_.reset();
-        if (began) connection_->CancelImplicitTransaction();
-        throw;
+PyRef TPythonCursor::ParamValues() const {
+    const TParamDescs& params = recordSet_->Command().Params();
+    if (params.IsEmpty()) return PyRef::Borrow(Py_None);
+    PyRef values = Check(PyTuple_New(Py_ssize_t(params.Count())));
+    for (size_t i = 0; i < params.Count(); ++i) {
+        // A REF CURSOR has no Python value: its rows are fetched from here.
+        bool isCursor = params[i].GetDataType() == fdtCursor;
+        PyRef value = isCursor ? PyRef::Borrow(Py_None) : NewPythonValue(params[i].GetValue());
+        PyTuple_SET_ITEM(values.Get(), Py_ssize_t(i), value.Release());
     }
-    state_ = psExecuted;
-
-    size_t count = command.Params().Count();
-    if (count == 0) return PyRef::Borrow(Py_None);
-    PyRef values = Check(PyTuple_New(Py_ssize_t(count)));
-    for (size_t i = 0; i < count; ++i)
-        PyTuple_SET_ITEM(values.Get(), Py_ssize_t(i), NewPythonValue(command.Params()[i].GetValue()).Release());
     return values;
 }
 
@@ -132,9 +128,8 @@ PyRef TPythonCursor::FetchRow() {
     const uint8_t* record = NextRecord();
     state_ = record ? psFetching : psFetched;
     if (!record) return {};
-    PyRef row = rows_->Read(record, RowType);
-    ++rowNumber_;
-    return row;
+    ++rowNumber_;  // also past a row that has no Python form
+    return rows_->Read(record, RowType);
 }
 
 PyRef TPythonCursor::FetchRows(int64_t limit) {
@@ -203,8 +198,8 @@ int InitCursor(PyObject* self, PyObject* args, PyObject* keywords) {
         return -1;
     return Guard("OperationalError", -1, [&] {
         TCursorObject* cursor = AsCursor(self);
-        if (cursor->Native) Raise("ProgrammingError", "the cursor is initialized already");
         PyRef text = name == Py_None ? PyRef() : Check(PyObject_Str(name));
+        if (cursor->Native) Raise("ProgrammingError", "the cursor is initialized already");
         cursor->Native = new TPythonCursor(OpenConnection(connection), std::string(text ? Utf8(text.Get()) : ""));
         cursor->Connection = Py_NewRef(connection);
         Py_XSETREF(cursor->Description, NewNone());
@@ -218,7 +213,7 @@ void FreeCursor(PyObject* self) {
     if (TPythonCursor* native = std::exchange(cursor->Native, nullptr)) {
         try {
             native->Close();
-        } catch (const std::exception&) {  // nobody is left to tell
+        } catch (...) {  // nobody is left to tell
         }
         delete native;
     }
@@ -236,11 +231,20 @@ std::string_view Statement(PyObject* args, const char* missing, const char* inva
 }
 
 // The second argument, or all behind the first when there are more.
-PyRef Container(PyObject* args) {
+std::optional<TParamRows> Parameters(PyObject* args) {
     Py_ssize_t count = PyTuple_GET_SIZE(args);
     if (count < 2) return {};
-    if (count == 2) return PyRef::Borrow(PyTuple_GET_ITEM(args, 1));
-    return Check(PyTuple_GetSlice(args, 1, count));
+    if (count == 2) return std::optional<TParamRows>(std::in_place, PyTuple_GET_ITEM(args, 1), false);
+    return std::optional<TParamRows>(std::in_place, Check(PyTuple_GetSlice(args, 1, count)).Get(), false);
+}
+
+// Runs the body, which executes, between two descriptions.
+template <class TBody>
+void Describing(PyObject* self, TPythonCursor& cursor, TBody body) {
+    cursor.CheckExecute();  // again: reading the parameters may have run any code
+    Py_XSETREF(AsCursor(self)->Description, NewNone());
+    body();
+    Py_XSETREF(AsCursor(self)->Description, cursor.Description().Release());
 }
 
 PyObject* Execute(PyObject* self, PyObject* args) {
@@ -248,9 +252,8 @@ PyObject* Execute(PyObject* self, PyObject* args) {
         TPythonCursor& cursor = CursorOf(self);
         cursor.CheckExecute();
         std::string_view text = Statement(args, "no query specified", "invalid query specified");
-        Py_XSETREF(AsCursor(self)->Description, NewNone());
-        cursor.Execute(text, Container(args).Get(), false);
-        Py_XSETREF(AsCursor(self)->Description, cursor.Description().Release());
+        std::optional<TParamRows> params = Parameters(args);
+        Describing(self, cursor, [&] { cursor.Execute(text, params ? &*params : nullptr); });
         return Py_NewRef(self);
     });
 }
@@ -263,9 +266,8 @@ PyObject* ExecuteMany(PyObject* self, PyObject* args) {
         if (!PyArg_ParseTuple(args, "OO", &statement, &rows)) throw TPythonErrorSet();
         std::string_view text = PyUnicode_Check(statement) ? Trim(Utf8(statement)) : std::string_view();
         if (text.empty()) Raise("ProgrammingError", "cannot execute a cursor with an empty query");
-        Py_XSETREF(AsCursor(self)->Description, NewNone());
-        cursor.Execute(text, rows, true);
-        Py_XSETREF(AsCursor(self)->Description, cursor.Description().Release());
+        TParamRows params(rows, true);
+        Describing(self, cursor, [&] { cursor.Execute(text, &params); });
         return Py_NewRef(self);
     });
 }
@@ -275,9 +277,9 @@ PyObject* CallProc(PyObject* self, PyObject* args) {
         TPythonCursor& cursor = CursorOf(self);
         cursor.CheckExecute();
         std::string_view name = Statement(args, "no procedure specified", "invalid procedure specified");
-        Py_XSETREF(AsCursor(self)->Description, NewNone());
-        PyRef result = cursor.CallProc(name, Container(args).Get());
-        Py_XSETREF(AsCursor(self)->Description, cursor.Description().Release());
+        std::optional<TParamRows> params = Parameters(args);
+        PyRef result;
+        Describing(self, cursor, [&] { result = cursor.CallProc(name, params ? &*params : nullptr); });
         return result.Release();
     });
 }
@@ -430,7 +432,8 @@ PyMethodDef methods[] = {
     {"callproc", CallProc, METH_VARARGS,
      "callproc(name[, parameters]): calls a stored procedure or function.\r\n\r\n"
      "One value is given for every parameter, the result of a function (the first one) included. Returns a\r\n"
-     "tuple with the values of all parameters after the call."},
+     "tuple with the values of all parameters after the call. The rows of a REF CURSOR are then fetched\r\n"
+     "from this cursor."},
     {"setinputsizes", SetInputSizes, METH_VARARGS,
      "setinputsizes(size, ...): says the type of each parameter of the statements to come.\r\n\r\n"
      "An int is the longest text expected, a Python type the kind of value, None leaves it to the values.\r\n"

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "python/Binding.h"
 #include "python/Connection.h"
 #include "python/Rows.h"
 
@@ -24,11 +25,10 @@ public:
     void CheckExecute() const;  //   for a cursor that isn't ready for it
     void CheckFetch() const;
 
-    // The container holds the parameters, or with `many` a container for each run; nullptr
-    // binds none. A failure leaves the cursor usable, with nothing to fetch.
-    void Execute(std::string_view text, PyObject* container, bool many);
+    // nullptr: no parameters. A failure leaves the cursor usable, with nothing to fetch.
+    void Execute(std::string_view text, const TParamRows* params);
     // The values of all parameters after the call, or None when there are none.
-    PyRef CallProc(std::string_view name, PyObject* container);
+    PyRef CallProc(std::string_view name, const TParamRows* params);
     // Kinds and sizes for the parameters of the statements to come, or none.
     void SetInputSizes(PyRef sizes) { inputSizes_ = std::move(sizes); }
 
@@ -48,7 +48,10 @@ public:
     void Close();
 
 private:
-    void Run(PyObject* container, bool many);
+    void Reset();
+    template <class TBody>
+    void Run(int32_t runs, TBody afterwards);
+    PyRef ParamValues() const;
     bool ReturnsRows() const { return recordSet_ && recordSet_->RowsReturn(); }
     const uint8_t* NextRecord();
 
@@ -57,7 +60,8 @@ private:
     std::unique_ptr<TOCIRecordSet> recordSet_;
     std::optional<TRowReader> rows_;  // while there is a result to fetch
     PyRef description_;
-    PyRef inputSizes_;
+    PyRef inputSizes_;  // a tuple, or none
+    TOraParamDataTypeDetector detector_;
     std::string text_;
     TPythonCursorState state_ = psNew;
     int32_t rowCount_ = -1;

@@ -50,35 +50,14 @@ std::string_view Utf8(PyObject* text) {
     return {data, size_t(size)};
 }
 
-TPythonSequence::TPythonSequence(PyObject* container) : Kind(GetPythonType(container)) {
-    PyRef list;
-    switch (Kind) {
-        case ptUnknown:
-            return;
-        case ptDict: {
-            PyObject *key, *value;
-            Py_ssize_t position = 0;
-            while (PyDict_Next(container, &position, &key, &value)) {
-                Names.emplace_back(PyUnicode_Check(key) ? Utf8(key) : std::string_view());
-                Items.push_back(PyRef::Borrow(value));
-            }
-            return;
-        }
-        case ptArray:
-            list = Check(PyObject_CallMethod(container, "tolist", nullptr));
-            break;
-        case ptTuple:
-        case ptList:
-        case ptIterator:
-            list = Check(PySequence_Fast(container, "cannot read the parameters"));
-            break;
-        default:
-            Items.push_back(PyRef::Borrow(container));
-            return;
+PyRef ReadContainer(PyObject* container) {
+    switch (GetPythonType(container)) {
+        case ptTuple: case ptList: case ptDict: return PyRef::Borrow(container);
+        case ptArray: return Check(PySequence_Tuple(Check(PyObject_CallMethod(container, "tolist", nullptr)).Get()));
+        case ptIterator: return Check(PySequence_Tuple(container));
+        case ptUnknown: return Check(PyTuple_New(0));
+        default: return Check(PyTuple_Pack(1, container));
     }
-    Py_ssize_t count = PySequence_Fast_GET_SIZE(list.Get());
-    Items.reserve(size_t(count));
-    for (Py_ssize_t i = 0; i < count; ++i) Items.push_back(PyRef::Borrow(PySequence_Fast_GET_ITEM(list.Get(), i)));
 }
 
 }  // namespace lumaris

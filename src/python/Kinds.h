@@ -1,8 +1,7 @@
-// What kind of value a Python object is, and containers of parameters as plain lists.
+// What kind of value a Python object is, and containers of values as plain ones.
 #pragma once
 
-#include <string>
-#include <vector>
+#include <string_view>
 
 #include "python/PyRef.h"
 
@@ -24,15 +23,10 @@ void InitKinds();
 // interpreter's error.
 std::string_view Utf8(PyObject* text);
 
-// The parameters given to a statement, whatever container holds them: a tuple, list,
-// dict, array.array or iterator; any other value is a sequence of one. Holds a reference
-// to every item.
-struct TPythonSequence {
-    explicit TPythonSequence(PyObject* container);
-
-    TPythonType Kind;
-    std::vector<PyRef> Items;
-    std::vector<std::string> Names;  // of a dict's items, else empty
-};
+// Values given in any container as a tuple, list or dict: these as they are, an array or
+// an iterator read into one, any other value alone in one. What can't be gone through in
+// order, such as a set, is empty. Reading an iterator runs Python code, which may change or
+// close anything; reading the result runs none.
+PyRef ReadContainer(PyObject* container);
 
 }  // namespace lumaris

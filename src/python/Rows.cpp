@@ -133,6 +133,7 @@ struct TRowReader::TReaders {
     // A NUMBER asked for as int, without its fraction: all its digits, however many.
     static PyObject* WholeNumber(const TColumn& column, const uint8_t* record) {
         std::string text = NumberToText(OCINumberBytes(record + column.ValueOffset));
+        if (text.ends_with('~')) throw EError("cannot create `int` from the value");  // infinity
         return PyLong_FromString(text.substr(0, text.find('.')).c_str(), nullptr, 10);
     }
 

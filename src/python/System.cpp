@@ -1,5 +1,6 @@
 #include "python/System.h"
 
+#include <unistd.h>
 
 #include "oracle/Connection.h"
 #include "oracle/OraConverters.h"
@@ -8,26 +9,42 @@
 namespace lumaris {
 
 namespace {
+
+// The process that opened the system. A forked child finds the sessions of its parent
+// here, which it may neither use nor end.
+pid_t systemOwner = 0;
+
 // Never destroyed: connections of other modules' objects may outlive everything here.
-std::unique_ptr<TQVConnectionPoolManager>& Pools() {
-    static auto& pools = *new std::unique_ptr<TQVConnectionPoolManager>;
+struct TPools {
+    pid_t Owner = 0;
+    std::unique_ptr<TQVConnectionPoolManager> Manager;
+};
+TPools& Pools() {
+    static auto& pools = *new TPools;
+    if (pools.Owner != getpid()) {
+        (void)pools.Manager.release();  // its thread didn't come along
+        pools.Owner = getpid();
+    }
     return pools;
 }
+
 }  // namespace
 
 void OpenSystem() {
+    systemOwner = getpid();
     SetDirectTable(&DirectTable());
     TOraConverterManager::Instance();  // names the database types
 }
 
 void CloseSystem() {
-    Pools().reset();
-    DisconnectAll();
+    Pools().Manager.reset();
+    if (systemOwner == getpid()) DisconnectAll();
 }
 
 TQVConnectionPoolManager& PoolManager() {
-    if (!Pools()) Pools() = std::make_unique<TQVConnectionPoolManager>();
-    return *Pools();
+    auto& manager = Pools().Manager;
+    if (!manager) manager = std::make_unique<TQVConnectionPoolManager>();
+    return *manager;
 }
 
 }  // namespace lumaris

@@ -47,8 +47,8 @@ void AddByCode(long code, const TTarget& target, const TAddTypeCast& add) {
 }
 
 long CodeOf(PyObject* value) {
-    int overflow;
-    long code = PyLong_AsLongAndOverflow(value, &overflow);
+    int overflow = 0;
+    long code = PyLong_Check(value) ? PyLong_AsLongAndOverflow(value, &overflow) : -1;
     return overflow ? -1 : code;
 }
 
@@ -77,8 +77,8 @@ void AddTypeCastRules(PyObject* args, const TAddTypeCast& add) {
     switch (kind) {
         case ptTuple:
         case ptList: {
-            TPythonSequence items(columns);
-            for (const PyRef& item : items.Items) AddItem(item.Get(), target, add);
+            for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(columns); ++i)
+                AddItem(PySequence_Fast_GET_ITEM(columns, i), target, add);
             break;
         }
         case ptDict:

@@ -73,7 +73,7 @@ TEST_F(ConnectionString, IsCanonicalWhenBuilt) {
         {"port=1521;direct=false", ""},
         {"host = db1 ;; PWD=x=y;DIRECT=1;", "Direct=True;Password=\"x=y\";Host=db1"},
         {"mode=SysDBA;Port=+7", "Port=7;Mode=SysDBA"},
-        {"mode=cmsysdba", "Mode=SysDBA"},
+        {"mode=\" cmsysdba \"", "Mode=SysDBA"},
         {"Mode=nonsense", ""},
         {"pwd=1;Password=2", "Password=2"},
         {"Host=a;dsn=", "Host=a"},
@@ -88,7 +88,7 @@ TEST_F(ConnectionString, IsCanonicalWhenBuilt) {
 
 TEST_F(ConnectionString, CarriesEveryValue) {
     std::mt19937 random(7);
-    const std::string_view pieces[] = {"\"", ";", "=", " ", "/*", "*/", "a", "é", "\"\"", "//", "'"};
+    const std::string_view pieces[] = {"\"", ";", "=", " ", "/*", "*/", "a", "é", "\"\"", "//", "'", "\x01", "\n"};
     for (int round = 0; round < 3000; ++round) {
         std::string value;
         for (int i = int(random() % 7); i > 0; --i) value += pieces[random() % std::size(pieces)];

@@ -195,6 +195,7 @@ TEST_F(Mapping, ErrorsRaiseUnlessTheRuleIgnoresThem) {
         EXPECT_STREQ(e.what(), "Field: id\r\nString value is too long: 10");
     }
     rule->IgnoreErrors = true;
+    OpenAtRow(10);
     EXPECT_EQ(Value("id"), "1");
 }
 

@@ -38,6 +38,12 @@ class CallsTest(DatabaseTest):
                             "select 'b' from dual; dbms_sql.return_result(c); end;")
         self.assertEqual(self.cursor.fetchall(), [("a",), ("b",)])
 
+    def test_the_rows_of_a_ref_cursor_are_fetched_from_the_cursor(self):
+        self.routine("procedure letters(n in number, c out sys_refcursor) is "
+                     "begin open c for select 'a' x from dual union all select 'b' from dual; end;")
+        self.assertEqual(self.cursor.callproc("letters", 1, None), (1.0, None))
+        self.assertEqual(self.cursor.fetchall(), [("a",), ("b",)])
+
     def test_blocks_change_tables(self):
         self.table("a number(9)")
         self.cursor.execute("begin for i in 1..3 loop insert into t values (i * :f); end loop; end;", {"f": 10})

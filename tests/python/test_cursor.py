@@ -159,6 +159,19 @@ class CursorTest(DatabaseTest):
         self.cursor.addtypecast("N", int)
         self.assertEqual(self.query("select n from t"), [(12345678901234567890123456789012345678,)])
 
+    def test_rows_keep_the_casts_that_they_were_read_with(self):
+        for owner in (self.cursor, self.connection):
+            owner.addtypecast("ID", str)
+            self.cursor.execute("select * from bench_rows(2)")
+            owner.cleartypecast()
+            self.assertEqual([row[0] for row in self.cursor], ["1", "2"])
+
+    def test_a_row_without_a_python_form_is_passed(self):
+        self.cursor.execute("select interval '1' day from dual union all select null from dual")
+        with self.assertRaisesRegex(oracle.OperationalError, "unsupported value type"):
+            self.cursor.fetchone()
+        self.assertEqual((self.cursor.rownumber, self.cursor.fetchall()), (1, [(None,)]))
+
     def test_casting_large_values_cuts_nothing(self):
         self.table("c clob, b blob")
         self.cursor.execute("insert into t values (:c, :b)", ("x" * 5000, b"y" * 5000))

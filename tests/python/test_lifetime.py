@@ -86,6 +86,30 @@ cursor.fetchone()
                 self.assertEqual((done.returncode, done.stderr), (0, ""))
 
 
+    def test_a_forked_process_leaves_the_sessions_alone(self):
+        program = f"""
+import os, sys, warnings
+warnings.simplefilter("ignore")
+sys.path[:0] = {sys.path!r}
+import oracle
+oracle.connection_pool.enabled = POOLED
+settings = {parameters(self.server)!r}
+connection = oracle.connect(**settings)
+oracle.connect(**settings).close()  # an idle one, if there is a pool
+child = os.fork()
+if not child:
+    assert not oracle.connect(**settings).pooled
+    sys.exit()
+assert os.waitpid(child, 0)[1] == 0
+connection.cursor().execute("select 1 from dual")
+assert oracle.connect(**settings).pooled is POOLED
+"""
+        for pooled in ("False", "True"):
+            with self.subTest(pooled=pooled):
+                done = subprocess.run([sys.executable, "-c", program.replace("POOLED", pooled)], capture_output=True, text=True, timeout=60)
+                self.assertEqual((done.returncode, done.stderr), (0, ""))
+
+
 class LostServerTest(unittest.TestCase):
     def test_a_lost_connection_is_an_error_and_no_more(self):
         with launch.StandIn() as server:

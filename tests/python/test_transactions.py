@@ -61,6 +61,12 @@ class TransactionsTest(DatabaseTest):
         self.connection.commit()
         self.assertEqual(self.committed(), [5])
 
+    def test_runs_before_a_failed_one_are_not_committed_later(self):
+        with self.assertRaises(oracle.OperationalError):
+            self.cursor.executemany("insert into t values (:a)", [(1,), (2,), (None,)])
+        self.insert(5)
+        self.assertEqual(self.committed(), [5])
+
     def test_a_repeated_statement_follows_the_switch(self):
         text = "insert into t values (:a)"
         self.cursor.execute(text, 1)

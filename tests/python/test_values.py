@@ -83,10 +83,15 @@ class ParametersTest(DatabaseTest):
 
     def test_wrong_containers(self):
         cases = [((1,), "incorrect number of parameter values"), ({"a": 1, "c": 2}, "parameter `c` not found"),
-                 ((1, 2, 3), "incorrect number of parameter values")]
+                 ((1, 2, 3), "incorrect number of parameter values"), ({"a": 1, "A": 2}, "incorrect number of parameter values")]
+        self.cursor.execute("insert into t values (:a, :b)", (1, "x"))
         for values, text in cases:
             with self.subTest(values=values), self.assertRaisesRegex(oracle.OperationalError, text):
                 self.cursor.execute("insert into t values (:a, :b)", values)
+        for call in (lambda text: self.cursor.execute(text),  # must not store the last values again
+                     lambda text: self.cursor.executemany(text, {(1, "x")})):  # a set has no order
+            self.assertRaises(oracle.OperationalError, call, "insert into t values (:a, :b)")
+        self.assertEqual(self.query("select count(*) from t"), [(1.0,)])
 
     def test_many_rows_go_in_one_call(self):
         def trips():
