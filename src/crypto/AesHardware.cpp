@@ -77,7 +77,8 @@ TARGET void AesEncodeCbc(uint8_t* data, size_t blocks, uint8_t* chain, const uin
 
 TARGET void AesDecodeCbc(uint8_t* data, size_t blocks, uint8_t* chain, const uint8_t* keys, int rounds) {
     __m128i previous = LoadBlock(chain);
-    for (; blocks >= Lanes; blocks -= Lanes, data += 16 * Lanes) previous = DecodeCbc<Lanes>(data, previous, keys, rounds);
+    for (; blocks >= Lanes; blocks -= Lanes, data += 16 * Lanes)
+        previous = DecodeCbc<Lanes>(data, previous, keys, rounds);
     for (; blocks > 0; --blocks, data += 16) previous = DecodeCbc<1>(data, previous, keys, rounds);
     StoreBlock(chain, previous);
 }

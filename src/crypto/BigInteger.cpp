@@ -154,8 +154,10 @@ TBigInteger TBigInteger::CreateFromBytesLE(TByteView bytes) {
 TBigInteger TBigInteger::CreateFromString(std::string_view text, int radix) {
     text = Trim(text);
     bool negative = text.starts_with('-');
-    if (negative) text.remove_prefix(1);
-    else if (text.empty()) throw EHxError(heInvalidInputArgs);
+    if (negative)
+        text.remove_prefix(1);
+    else if (text.empty())
+        throw EHxError(heInvalidInputArgs);
     TBigInteger result;
     for (char c : text) {
         c = AsciiUpper(c);
@@ -204,7 +206,7 @@ std::string TBigInteger::ToString(int radix) const {
 
 TBytes TBigInteger::GetBytesLE() const {
     TBytes bytes(std::max<size_t>((BitCount() + 7) / 8, 1));
-    std::memcpy(bytes.data(), words_.data(), IsZero() ? 0 : bytes.size());
+    if (!IsZero()) std::memcpy(bytes.data(), words_.data(), bytes.size());
     return bytes;
 }
 
@@ -225,7 +227,8 @@ TBytes TBigInteger::GetBytesPadded(size_t size) const {
 // ---------------------------------------------------------------- arithmetic
 
 std::strong_ordering operator<=>(const TBigInteger& a, const TBigInteger& b) {
-    if (a.negative_ != b.negative_) return a.negative_ ? std::strong_ordering::less : std::strong_ordering::greater;
+    if (a.negative_ != b.negative_)
+        return a.negative_ ? std::strong_ordering::less : std::strong_ordering::greater;
     return a.negative_ ? CompareWords(b.words_, a.words_) : CompareWords(a.words_, b.words_);
 }
 

@@ -23,7 +23,8 @@ void MultiplyPortable(TProduct& product, const uint64_t* a, const uint64_t* b, s
     }
 }
 
-__attribute__((target("pclmul,sse4.1"))) void MultiplyHardware(TProduct& product, const uint64_t* a, const uint64_t* b, size_t words) {
+__attribute__((target("pclmul,sse4.1"))) void MultiplyHardware(TProduct& product, const uint64_t* a,
+                                                               const uint64_t* b, size_t words) {
     for (size_t i = 0; i < words; ++i) {
         __m128i factor = _mm_cvtsi64_si128(int64_t(a[i]));
         for (size_t j = 0; j < words; ++j) {
@@ -41,7 +42,8 @@ TBinaryField::TBinaryField(const TBigInteger& polynomial) {
         if (polynomial.TestBit(bit)) exponents_.push_back(bit);
     size_t terms = exponents_.size();
     // The second term lies low enough for Reduce, as in every field in use.
-    if ((terms != 3 && terms != 5) || exponents_.back() != 0 || Degree() >= 64 * Words || Degree() - exponents_[1] < 64)
+    if ((terms != 3 && terms != 5) || exponents_.back() != 0 || Degree() >= 64 * Words ||
+        Degree() - exponents_[1] < 64)
         throw EHxError(heInvalidInputArgs);
 }
 
@@ -72,8 +74,10 @@ TBinaryField::TElement TBinaryField::Reduce(TProduct& product) const {
 TBinaryField::TElement TBinaryField::Multiply(const TElement& a, const TElement& b) const {
     TProduct product{};
     size_t words = Degree() / 64 + 1;
-    if (Cpu().CarrylessMultiply) MultiplyHardware(product, a.data(), b.data(), words);
-    else MultiplyPortable(product, a.data(), b.data(), words);
+    if (Cpu().CarrylessMultiply)
+        MultiplyHardware(product, a.data(), b.data(), words);
+    else
+        MultiplyPortable(product, a.data(), b.data(), words);
     return Reduce(product);
 }
 

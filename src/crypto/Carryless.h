@@ -26,6 +26,8 @@ inline uint64_t CarrylessLow(uint64_t a, uint64_t b) {
 }
 
 // The upper 63 bits: the lower ones of the mirrored product.
-inline uint64_t CarrylessHigh(uint64_t a, uint64_t b) { return ReverseBits(CarrylessLow(ReverseBits(a), ReverseBits(b))) >> 1; }
+inline uint64_t CarrylessHigh(uint64_t a, uint64_t b) {
+    return ReverseBits(CarrylessLow(ReverseBits(a), ReverseBits(b))) >> 1;
+}
 
 }  // namespace lumaris

@@ -23,7 +23,9 @@ struct TRow {
 };
 
 template <class V>
-INLINE void Rotate(V& value, int bits) { value = value << bits | value >> (32 - bits); }
+INLINE void Rotate(V& value, int bits) {
+    value = value << bits | value >> (32 - bits);
+}
 
 template <class V>
 INLINE void MixColumns(V& a, V& b, V& c, V& d) {
@@ -72,7 +74,8 @@ INLINE size_t XorBlocks(uint32_t* state, uint8_t* data, size_t blocks) {
                 for (size_t row = 0; row < 4; ++row, data += 16) {
                     typename TRow<1>::TVector text;
                     std::memcpy(&text, data, 16);
-                    text ^= Load<typename TRow<1>::TVector>(reinterpret_cast<const uint8_t*>(&rows[group][row]) + 16 * lane);
+                    text ^= Load<typename TRow<1>::TVector>(
+                        reinterpret_cast<const uint8_t*>(&rows[group][row]) + 16 * lane);
                     std::memcpy(data, &text, 16);
                 }
             }
@@ -100,7 +103,8 @@ void Xor(uint32_t* state, uint8_t* data, size_t blocks) {
 
 }  // namespace
 
-TCipher_Chacha20Poly1305::TCipher_Chacha20Poly1305() : TSymmetricAlgorithm("TCipher_Chacha20Poly1305", {64, 32, 32, 0}) {}
+TCipher_Chacha20Poly1305::TCipher_Chacha20Poly1305()
+    : TSymmetricAlgorithm("TCipher_Chacha20Poly1305", {64, 32, 32, 0}) {}
 
 TCipher_Chacha20Poly1305::~TCipher_Chacha20Poly1305() { SecureZero(state_, sizeof state_); }
 

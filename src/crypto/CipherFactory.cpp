@@ -21,7 +21,9 @@ namespace {
 
 using TCipherFactory = std::unique_ptr<TSymmetricAlgorithm> (*)();
 template <class T>
-std::unique_ptr<TSymmetricAlgorithm> Make() { return std::make_unique<T>(); }
+std::unique_ptr<TSymmetricAlgorithm> Make() {
+    return std::make_unique<T>();
+}
 
 // The tables are indexed by their first column.
 struct TCipherRow {
@@ -41,7 +43,8 @@ constexpr TCipherRow Ciphers[] = {
     {saAES256_cbc, Make<TCipher_Rijndael>, cmCBC, 32, 16, 16, "aes256-cbc", "2.16.840.1.101.3.4.1.42"},
     {saAES192_cbc, Make<TCipher_Rijndael>, cmCBC, 24, 16, 16, "aes192-cbc", "2.16.840.1.101.3.4.1.22"},
     {saAES128_cbc, Make<TCipher_Rijndael>, cmCBC, 16, 16, 16, "aes128-cbc", "2.16.840.1.101.3.4.1.2"},
-    {saChacha20Poly1305, Make<TCipher_Chacha20Poly1305>, cmCTR, 32, 64, 12, "chacha20-poly1305@openssh.com", ""},
+    {saChacha20Poly1305, Make<TCipher_Chacha20Poly1305>, cmCTR, 32, 64, 12, "chacha20-poly1305@openssh.com",
+     ""},
     {saBlowfish_ctr, Make<TCipher_Blowfish>, cmCTR, 32, 8, 8, "blowfish-ctr", ""},
     {saBlowfish_cbc, Make<TCipher_Blowfish>, cmCBC, 16, 8, 8, "blowfish-cbc", ""},
     {saCast128_cbc, Make<TCipher_Cast128>, cmCBC, 16, 8, 8, "cast128-cbc", ""},
@@ -54,9 +57,11 @@ struct TCipherExRow {
     TCipherFactory Factory;
 };
 constexpr TCipherExRow CiphersEx[] = {
-    {sa_DES, Make<TCipher_1DES>},        {sa_TripleDES, Make<TCipher_3DES>},  {sa_Blowfish, Make<TCipher_Blowfish>},
-    {sa_AES128, Make<TCipher_Rijndael>}, {sa_AES192, Make<TCipher_Rijndael>}, {sa_AES256, Make<TCipher_Rijndael>},
-    {sa_Cast128, Make<TCipher_Cast128>}, {sa_RC2, Make<TCipher_RC2>},         {sa_RC4, Make<TCipher_RC4>},
+    {sa_DES, Make<TCipher_1DES>},          {sa_TripleDES, Make<TCipher_3DES>},
+    {sa_Blowfish, Make<TCipher_Blowfish>}, {sa_AES128, Make<TCipher_Rijndael>},
+    {sa_AES192, Make<TCipher_Rijndael>},   {sa_AES256, Make<TCipher_Rijndael>},
+    {sa_Cast128, Make<TCipher_Cast128>},   {sa_RC2, Make<TCipher_RC2>},
+    {sa_RC4, Make<TCipher_RC4>},
 };
 
 struct THashRow {
@@ -119,7 +124,8 @@ struct TCompressionRow {
     THxCompressionAlgorithm Value;
     const char* Name;
 };
-constexpr TCompressionRow Compressions[] = {{csaNone, "none"}, {csaZLib, "zlib"}, {csaZLibOpenSSH, "zlib@openssh.com"}};
+constexpr TCompressionRow Compressions[] = {
+    {csaNone, "none"}, {csaZLib, "zlib"}, {csaZLibOpenSSH, "zlib@openssh.com"}};
 
 struct TPublicKeyRow {
     THxAsymmetricAlgorithm Value;
@@ -165,8 +171,8 @@ constexpr bool InOrder(const TRow (&table)[Count]) {
         if (size_t(table[i].Value) != i) return false;
     return true;
 }
-static_assert(InOrder(Ciphers) && InOrder(CiphersEx) && InOrder(Hashes) && InOrder(HMACs) && InOrder(KeyExchanges) &&
-              InOrder(Compressions) && InOrder(PublicKeys) && InOrder(Signatures));
+static_assert(InOrder(Ciphers) && InOrder(CiphersEx) && InOrder(Hashes) && InOrder(HMACs) &&
+              InOrder(KeyExchanges) && InOrder(Compressions) && InOrder(PublicKeys) && InOrder(Signatures));
 
 template <class TRow, size_t Count, class TValue>
 const TRow& Row(const TRow (&table)[Count], TValue value, THxErrorCode error) {
@@ -188,16 +194,21 @@ auto FindOid(const TRow (&table)[Count], std::string_view oid, THxErrorCode erro
     throw EHxError(error);
 }
 
-const TCipherRow& CipherRow(THxSymmetricAlgorithm cipher) { return Row(Ciphers, cipher, heInvalidCipherAlgorithm); }
+const TCipherRow& CipherRow(THxSymmetricAlgorithm cipher) {
+    return Row(Ciphers, cipher, heInvalidCipherAlgorithm);
+}
 const THashRow& HashRow(THxHashAlgorithm hash) { return Row(Hashes, hash, heInvalidHashAlgorithm); }
 const THMACRow& HMACRow(THxHMACAlgorithm mac) { return Row(HMACs, mac, heInvalidHashAlgorithm); }
-const TPublicKeyRow& PublicKeyRow(THxAsymmetricAlgorithm algorithm) { return Row(PublicKeys, algorithm, heInvalidPublicKeyAlgorithm); }
+const TPublicKeyRow& PublicKeyRow(THxAsymmetricAlgorithm algorithm) {
+    return Row(PublicKeys, algorithm, heInvalidPublicKeyAlgorithm);
+}
 
 }  // namespace
 
 // ---------------------------------------------------------------- ciphers
 
-std::unique_ptr<TSymmetricAlgorithm> CreateCipher(THxSymmetricAlgorithm algorithm, TByteView key, TByteView iv) {
+std::unique_ptr<TSymmetricAlgorithm> CreateCipher(THxSymmetricAlgorithm algorithm, TByteView key,
+                                                  TByteView iv) {
     const TCipherRow& row = CipherRow(algorithm);
     auto cipher = row.Factory();
     cipher->SetMode(row.Mode);
@@ -216,7 +227,9 @@ size_t GetCipherKeySize(THxSymmetricAlgorithm cipher) { return CipherRow(cipher)
 size_t GetCipherBlockSize(THxSymmetricAlgorithm cipher) { return CipherRow(cipher).Block; }
 size_t GetCipherIVSize(THxSymmetricAlgorithm cipher) { return CipherRow(cipher).IV; }
 std::string CipherToSSHName(THxSymmetricAlgorithm cipher) { return CipherRow(cipher).Name; }
-THxSymmetricAlgorithm SSHNameToCipher(std::string_view name) { return FindName(Ciphers, name, heInvalidCipherAlgorithm); }
+THxSymmetricAlgorithm SSHNameToCipher(std::string_view name) {
+    return FindName(Ciphers, name, heInvalidCipherAlgorithm);
+}
 
 std::string CipherToOid(THxSymmetricAlgorithm cipher) {
     const char* oid = Row(Ciphers, cipher, heCipherNotSupported).Oid;
@@ -239,21 +252,27 @@ THashFactory GetHashClass(THxHashAlgorithm hash) {
 std::unique_ptr<THashAlgorithm> CreateHash(THxHashAlgorithm hash) { return GetHashClass(hash)(); }
 size_t GetHashSize(THxHashAlgorithm hash) { return HashRow(hash).Size; }
 std::string HashAlgorithmToName(THxHashAlgorithm hash) { return HashRow(hash).Name; }
-THxHashAlgorithm NameToHashAlgorithm(std::string_view name) { return FindName(Hashes, name, heInvalidHashAlgorithm); }
+THxHashAlgorithm NameToHashAlgorithm(std::string_view name) {
+    return FindName(Hashes, name, heInvalidHashAlgorithm);
+}
 
 std::string HashAlgorithmToOid(THxHashAlgorithm hash) {
     const THashRow& row = Row(Hashes, hash, heUnknownHashAlgorithm);
     if (hash == haNone) throw EHxError(heUnknownHashAlgorithm);
     return row.Oid;
 }
-THxHashAlgorithm OidToHashAlgorithm(std::string_view oid) { return FindOid(Hashes, oid, heUnknownHashAlgorithm); }
+THxHashAlgorithm OidToHashAlgorithm(std::string_view oid) {
+    return FindOid(Hashes, oid, heUnknownHashAlgorithm);
+}
 
 std::unique_ptr<THashAlgorithm> CreateHMAC(THxHMACAlgorithm mac, TByteView key) {
     return std::make_unique<THMAC>(GetHashClass(HMACRow(mac).Hash), key);
 }
 size_t GetHMACSize(THxHMACAlgorithm mac) { return GetHashSize(HMACRow(mac).Hash); }
 std::string HMACToSSHName(THxHMACAlgorithm mac) { return HMACRow(mac).Name; }
-THxHMACAlgorithm SSHNameToHMAC(std::string_view name) { return FindName(HMACs, name, heInvalidHashAlgorithm); }
+THxHMACAlgorithm SSHNameToHMAC(std::string_view name) {
+    return FindName(HMACs, name, heInvalidHashAlgorithm);
+}
 
 // ---------------------------------------------------------------- key exchange and compression
 
@@ -275,12 +294,18 @@ THxCompressionAlgorithm SSHNameToCompression(std::string_view name) {
 
 // ---------------------------------------------------------------- public keys
 
-std::string PublicKeyAlgorithmToName(THxAsymmetricAlgorithm algorithm) { return PublicKeyRow(algorithm).Name; }
+std::string PublicKeyAlgorithmToName(THxAsymmetricAlgorithm algorithm) {
+    return PublicKeyRow(algorithm).Name;
+}
 THxAsymmetricAlgorithm NameToPublicKeyAlgorithm(std::string_view name) {
     return FindName(PublicKeys, name, heInvalidPublicKeyAlgorithm);
 }
-std::string PublicKeyAlgorithmToSSHName(THxAsymmetricAlgorithm algorithm) { return PublicKeyRow(algorithm).SSHName; }
-std::string HostKeyAlgorithmToSSHNames(THxAsymmetricAlgorithm algorithm) { return PublicKeyRow(algorithm).HostKeyNames; }
+std::string PublicKeyAlgorithmToSSHName(THxAsymmetricAlgorithm algorithm) {
+    return PublicKeyRow(algorithm).SSHName;
+}
+std::string HostKeyAlgorithmToSSHNames(THxAsymmetricAlgorithm algorithm) {
+    return PublicKeyRow(algorithm).HostKeyNames;
+}
 
 THxAsymmetricAlgorithm SSHNameToPublicKeyAlgorithm(std::string_view name) {
     if (SameText(name, "ssh-dss")) return aaDSA;
@@ -307,8 +332,9 @@ THxHashAlgorithm SSHNameToSignatureHash(std::string_view name) {
     struct {
         const char* Name;
         THxHashAlgorithm Hash;
-    } constexpr known[] = {{"rsa-sha2-256", haSHA2_256},        {"rsa-sha2-512", haSHA2_512},        {"ecdsa-sha2-nistp256", haSHA2_256},
-                           {"ecdsa-sha2-nistp384", haSHA2_384}, {"ecdsa-sha2-nistp521", haSHA2_512}, {"ssh-ed25519", haNone}};
+    } constexpr known[] = {{"rsa-sha2-256", haSHA2_256},        {"rsa-sha2-512", haSHA2_512},
+                           {"ecdsa-sha2-nistp256", haSHA2_256}, {"ecdsa-sha2-nistp384", haSHA2_384},
+                           {"ecdsa-sha2-nistp521", haSHA2_512}, {"ssh-ed25519", haNone}};
     for (auto& row : known)
         if (SameText(row.Name, name)) return row.Hash;
     return haSHA1;
@@ -319,7 +345,9 @@ std::string SignatureAlgorithmToOid(THxSignatureAlgorithm algorithm) {
     if (algorithm == saUnknown || algorithm >= saEC_SHA1) throw EHxError(heUnknownSignatureAlgorithm);
     return row.Oid;
 }
-THxSignatureAlgorithm OidToSignatureAlgorithm(std::string_view oid) { return FindOid(Signatures, oid, heUnknownSignatureAlgorithm); }
+THxSignatureAlgorithm OidToSignatureAlgorithm(std::string_view oid) {
+    return FindOid(Signatures, oid, heUnknownSignatureAlgorithm);
+}
 THxHashAlgorithm SignatureAlgorithmToHash(THxSignatureAlgorithm algorithm) {
     return size_t(algorithm) < std::size(Signatures) ? Signatures[size_t(algorithm)].Hash : haNone;
 }

@@ -17,7 +17,8 @@ namespace lumaris::CipherFactory {
 
 // Ciphers: heInvalidCipherAlgorithm. A key of the wrong length is the cipher's own error.
 std::unique_ptr<TSymmetricAlgorithm> CreateCipher(THxSymmetricAlgorithm cipher, TByteView key, TByteView iv);
-std::unique_ptr<TSymmetricAlgorithm> CreateCipherEx(THxSymmetricAlgorithmEx cipher, TCipherMode mode);  // without a key
+// Without a key yet.
+std::unique_ptr<TSymmetricAlgorithm> CreateCipherEx(THxSymmetricAlgorithmEx cipher, TCipherMode mode);
 size_t GetCipherKeySize(THxSymmetricAlgorithm cipher);
 size_t GetCipherBlockSize(THxSymmetricAlgorithm cipher);
 size_t GetCipherIVSize(THxSymmetricAlgorithm cipher);
@@ -54,7 +55,8 @@ THxCompressionAlgorithm SSHNameToCompression(std::string_view name);
 std::string PublicKeyAlgorithmToName(THxAsymmetricAlgorithm algorithm);  // "DSA", "RSA", "EC"
 THxAsymmetricAlgorithm NameToPublicKeyAlgorithm(std::string_view name);
 std::string PublicKeyAlgorithmToSSHName(THxAsymmetricAlgorithm algorithm);  // "ssh-dss", "ssh-rsa", "ecdsa"
-std::string HostKeyAlgorithmToSSHNames(THxAsymmetricAlgorithm algorithm);   // all that are offered, with commas
+// All names that are offered for such keys, with commas between.
+std::string HostKeyAlgorithmToSSHNames(THxAsymmetricAlgorithm algorithm);
 THxAsymmetricAlgorithm SSHNameToPublicKeyAlgorithm(std::string_view name);
 std::string GetSSHKeyTypeName(THxAsymmetricAlgorithm algorithm, THxECName curve);
 THxHashAlgorithm GetDefaultSignatureHash(THxAsymmetricAlgorithm algorithm, THxECName curve);

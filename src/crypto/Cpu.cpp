@@ -13,6 +13,7 @@ TCpu& Cpu() {
         return TCpu{.Aes = sse && __builtin_cpu_supports("aes"),
                     .CarrylessMultiply = sse && __builtin_cpu_supports("pclmul"),
                     .Sha = sse && sha,
+                    .Bmi2 = bool(__builtin_cpu_supports("bmi2")),
                     .Avx2 = bool(__builtin_cpu_supports("avx2")),
                     .Avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw")};
     }();

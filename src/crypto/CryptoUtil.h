@@ -10,7 +10,9 @@
 namespace lumaris {
 
 // Overwrites secret bytes; never optimised away.
-inline void SecureZero(void* data, size_t size) { ::explicit_bzero(data, size); }
+inline void SecureZero(void* data, size_t size) {
+    if (size > 0) ::explicit_bzero(data, size);
+}
 inline void SecureZero(TBytes& bytes) { SecureZero(bytes.data(), bytes.size()); }
 
 // For containers of secrets: memory is overwritten before it is given back, also when a

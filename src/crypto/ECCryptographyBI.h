@@ -43,7 +43,8 @@ public:
     virtual THxECPointBI Multiply(const THxECPointBI& point, const TBigInteger& scalar) const = 0;
     // The base point is known beforehand. REQUIRES: the scalars are below N
     virtual THxECPointBI MultiplyBase(const TBigInteger& scalar) const { return Multiply(g_, scalar); }
-    virtual THxECPointBI MultiplySum(const TBigInteger& ofBase, const THxECPointBI& point, const TBigInteger& ofPoint) const {
+    virtual THxECPointBI MultiplySum(const TBigInteger& ofBase, const THxECPointBI& point,
+                                     const TBigInteger& ofPoint) const {
         return AddPoints(MultiplyBase(ofBase), Multiply(point, ofPoint));
     }
 

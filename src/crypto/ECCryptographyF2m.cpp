@@ -30,7 +30,10 @@ const THxECPointBI Infinity{0, 0, true};
 }  // namespace
 
 THxECCryptographyF2m::THxECCryptographyF2m(THxECParameters parameters)
-    : THxECCryptographyBI(std::move(parameters)), field_(Parameters().P), a_(field_.Enter(Parameters().A)), b_(field_.Enter(Parameters().B)) {
+    : THxECCryptographyBI(std::move(parameters)),
+      field_(Parameters().P),
+      a_(field_.Enter(Parameters().A)),
+      b_(field_.Enter(Parameters().B)) {
     SetBasePoint();
 }
 
@@ -45,7 +48,8 @@ bool THxECCryptographyF2m::IsPointOnCurve(const THxECPointBI& point) const {
 THxECPointBI THxECCryptographyF2m::AddPoints(const THxECPointBI& a, const THxECPointBI& b) const {
     if (a.IsInfinity) return b;
     if (b.IsInfinity) return a;
-    TElement x1 = field_.Enter(a.X), y1 = field_.Enter(a.Y), x2 = field_.Enter(b.X), y2 = field_.Enter(b.Y), slope, x, y;
+    TElement x1 = field_.Enter(a.X), y1 = field_.Enter(a.Y), x2 = field_.Enter(b.X), y2 = field_.Enter(b.Y),
+             slope, x, y;
     if (x1 != x2) {
         slope = field_.Multiply(y1 ^ y2, field_.Inverse(x1 ^ x2));
         x = field_.Square(slope) ^ slope ^ a_ ^ x1 ^ x2;
@@ -84,7 +88,8 @@ THxECPointBI THxECCryptographyF2m::Multiply(const THxECPointBI& point, const TBi
     // y follows from both x-coordinates.
     TElement zz = field_.Multiply(z1, z2), inverse = field_.Inverse(field_.Multiply(x, zz));
     TElement resultX = field_.Multiply(x1, field_.Multiply(inverse, field_.Multiply(x, z2)));
-    TElement sum = field_.Multiply(x1 ^ field_.Multiply(x, z1), x2 ^ field_.Multiply(x, z2)) ^ field_.Multiply(field_.Square(x) ^ y, zz);
+    TElement sum = field_.Multiply(x1 ^ field_.Multiply(x, z1), x2 ^ field_.Multiply(x, z2)) ^
+                   field_.Multiply(field_.Square(x) ^ y, zz);
     TElement resultY = field_.Multiply(field_.Multiply(x ^ resultX, sum), inverse) ^ y;
     return {field_.Leave(resultX), field_.Leave(resultY)};
 }

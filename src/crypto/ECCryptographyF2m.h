@@ -13,7 +13,9 @@ public:
     // For writing the curve's parameters down.
     const TBinaryField& Field() const { return field_; }
 
-    std::unique_ptr<THxCustomECCryptography> Clone() const override { return std::make_unique<THxECCryptographyF2m>(*this); }
+    std::unique_ptr<THxCustomECCryptography> Clone() const override {
+        return std::make_unique<THxECCryptographyF2m>(*this);
+    }
     bool IsPointOnCurve(const THxECPointBI& point) const override;
     THxECPointBI AddPoints(const THxECPointBI& a, const THxECPointBI& b) const override;
     // The time depends on the lengths of the scalar and of N alone.

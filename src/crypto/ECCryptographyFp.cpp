@@ -15,7 +15,7 @@ size_t WordsFor(const TBigInteger& prime) {
     return words <= 4 ? 4 : words <= 6 ? 6 : 9;
 }
 
-template <size_t N>
+template <size_t N, bool IsP256 = false>
 class TPrimeCurve {
 public:
     struct TNumber {
@@ -26,7 +26,11 @@ public:
     };
 
     TPrimeCurve(const TModulus& field, const TBigInteger& a)
-        : field_(field), p_(field.ValueWords()), inverse_(field.Inverse()), a_(Enter(a)), aIsMinus3_(a + 3 == field.Value()) {}
+        : field_(field),
+          p_(field.ValueWords()),
+          inverse_(field.Inverse()),
+          a_(Enter(a)),
+          aIsMinus3_(a + 3 == field.Value()) {}
 
     TPoint Enter(const THxECPointBI& point) const {
         TPoint result{Enter(point.X), Enter(point.Y), {}};
@@ -143,10 +147,14 @@ private:
     }
     TNumber Mul(const TNumber& a, const TNumber& b) const {
         TNumber r;
-        MultiplyWords<N>(r.Words, a.Words, b.Words, p_, inverse_);
+        if constexpr (IsP256)
+            MultiplyP256(r.Words, a.Words, b.Words, p_);
+        else
+            MultiplyWords<N>(r.Words, a.Words, b.Words, p_, inverse_);
         return r;
     }
     TNumber Sqr(const TNumber& a) const {
+        if constexpr (IsP256) return Mul(a, a);
         TNumber r;
         MultiplyWords<N, true>(r.Words, a.Words, a.Words, p_, inverse_);
         return r;
@@ -193,10 +201,14 @@ private:
 // Calls the action with the curve of the right width.
 template <class TAction>
 auto WithCurve(const TModulus& field, const TBigInteger& a, TAction action) {
+    if (field.IsP256()) return action(TPrimeCurve<4, true>(field, a));
     switch (field.Words()) {
-    case 4: return action(TPrimeCurve<4>(field, a));
-    case 6: return action(TPrimeCurve<6>(field, a));
-    default: return action(TPrimeCurve<9>(field, a));
+        case 4:
+            return action(TPrimeCurve<4>(field, a));
+        case 6:
+            return action(TPrimeCurve<6>(field, a));
+        default:
+            return action(TPrimeCurve<9>(field, a));
     }
 }
 
@@ -221,28 +233,34 @@ bool THxECCryptographyFp::IsPointOnCurve(const THxECPointBI& point) const {
 }
 
 THxECPointBI THxECCryptographyFp::AddPoints(const THxECPointBI& a, const THxECPointBI& b) const {
-    return WithCurve(field_, Parameters().A, [&](const auto& c) { return c.Leave(c.Add(c.Enter(a), c.Enter(b))); });
+    return WithCurve(field_, Parameters().A,
+                     [&](const auto& c) { return c.Leave(c.Add(c.Enter(a), c.Enter(b))); });
 }
 
 THxECPointBI THxECCryptographyFp::Multiply(const THxECPointBI& point, const TBigInteger& scalar) const {
     size_t bits = Parameters().N.BitCount();
-    return WithCurve(field_, Parameters().A, [&](const auto& c) { return c.Leave(c.Multiply(c.Enter(point), scalar, bits)); });
+    return WithCurve(field_, Parameters().A,
+                     [&](const auto& c) { return c.Leave(c.Multiply(c.Enter(point), scalar, bits)); });
 }
 
 template <class TCurve>
-static auto MultiplyBaseWith(const TCurve& c, const std::vector<uint64_t>& table, const TBigInteger& scalar, size_t bits) {
+static auto MultiplyBaseWith(const TCurve& c, const std::vector<uint64_t>& table, const TBigInteger& scalar,
+                             size_t bits) {
     return c.MultiplyBase(*reinterpret_cast<const typename TCurve::TBaseTable*>(table.data()), scalar, bits);
 }
 
 THxECPointBI THxECCryptographyFp::MultiplyBase(const TBigInteger& scalar) const {
     size_t bits = Parameters().N.BitCount();
-    return WithCurve(field_, Parameters().A, [&](const auto& c) { return c.Leave(MultiplyBaseWith(c, *baseTable_, scalar, bits)); });
+    return WithCurve(field_, Parameters().A,
+                     [&](const auto& c) { return c.Leave(MultiplyBaseWith(c, *baseTable_, scalar, bits)); });
 }
 
-THxECPointBI THxECCryptographyFp::MultiplySum(const TBigInteger& ofBase, const THxECPointBI& point, const TBigInteger& ofPoint) const {
+THxECPointBI THxECCryptographyFp::MultiplySum(const TBigInteger& ofBase, const THxECPointBI& point,
+                                              const TBigInteger& ofPoint) const {
     size_t bits = Parameters().N.BitCount();
     return WithCurve(field_, Parameters().A, [&](const auto& c) {
-        return c.Leave(c.Add(MultiplyBaseWith(c, *baseTable_, ofBase, bits), c.Multiply(c.Enter(point), ofPoint, bits)));
+        return c.Leave(
+            c.Add(MultiplyBaseWith(c, *baseTable_, ofBase, bits), c.Multiply(c.Enter(point), ofPoint, bits)));
     });
 }
 

@@ -9,13 +9,16 @@ class THxECCryptographyFp final : public THxECCryptographyBI {
 public:
     explicit THxECCryptographyFp(THxECParameters parameters);
 
-    std::unique_ptr<THxCustomECCryptography> Clone() const override { return std::make_unique<THxECCryptographyFp>(*this); }
+    std::unique_ptr<THxCustomECCryptography> Clone() const override {
+        return std::make_unique<THxECCryptographyFp>(*this);
+    }
     bool IsPointOnCurve(const THxECPointBI& point) const override;
     THxECPointBI AddPoints(const THxECPointBI& a, const THxECPointBI& b) const override;
     // The time depends on the lengths of the scalar and of N alone.
     THxECPointBI Multiply(const THxECPointBI& point, const TBigInteger& scalar) const override;
     THxECPointBI MultiplyBase(const TBigInteger& scalar) const override;
-    THxECPointBI MultiplySum(const TBigInteger& ofBase, const THxECPointBI& point, const TBigInteger& ofPoint) const override;
+    THxECPointBI MultiplySum(const TBigInteger& ofBase, const THxECPointBI& point,
+                             const TBigInteger& ofPoint) const override;
 
 private:
     TModulus field_;

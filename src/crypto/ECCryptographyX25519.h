@@ -10,7 +10,9 @@ class THxECCryptographyX25519 final : public THxCustomECCryptography {
 public:
     enum TKind : uint8_t { KeyAgreement, Signatures };
 
-    std::unique_ptr<THxCustomECCryptography> Clone() const override { return std::make_unique<THxECCryptographyX25519>(*this); }
+    std::unique_ptr<THxCustomECCryptography> Clone() const override {
+        return std::make_unique<THxECCryptographyX25519>(*this);
+    }
     bool Equals(const THxCustomECCryptography& other) const override;
     bool IsNamedCurve() const override { return false; }
     size_t Size() const override { return 32; }

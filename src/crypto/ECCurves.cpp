@@ -51,8 +51,15 @@ std::unique_ptr<THxCustomECCryptography> CreateCurve(THxECName name) {
     if (name == x25519) return std::make_unique<THxECCryptographyX25519>();
     std::call_once(once[size_t(name)], [&] {
         auto number = [](const char* text) { return TBigInteger::CreateFromString(text, 16); };
-        THxECParameters parameters{number(curve.P), number(curve.A), number(curve.B), number(curve.N), HexToBytes(curve.G),
-                                   curve.Size,      {},              0,               true};
+        THxECParameters parameters{number(curve.P),
+                                   number(curve.A),
+                                   number(curve.B),
+                                   number(curve.N),
+                                   HexToBytes(curve.G),
+                                   curve.Size,
+                                   {},
+                                   0,
+                                   true};
         made[size_t(name)] = CreateCurve(std::move(parameters), name >= sect163r1);
     });
     return made[size_t(name)]->Clone();

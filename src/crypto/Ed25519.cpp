@@ -119,7 +119,8 @@ TPoint MultiplyBase(const T32Bytes& scalar) {
         uint64_t negative = 0 - uint64_t(uint8_t(digits[i]) >> 7);
         uint64_t size = (uint64_t(int64_t(digits[i])) ^ negative) - negative;
         TAddend result;
-        for (uint64_t j = 1; j <= 8; ++j) TAddend::Select(result, table.Entry[i / 2][j - 1], 0 - (((j ^ size) - 1) >> 63));
+        for (uint64_t j = 1; j <= 8; ++j)
+            TAddend::Select(result, table.Entry[i / 2][j - 1], 0 - (((j ^ size) - 1) >> 63));
         TAddend::Select(result, result.Negative(), negative);
         return result;
     };
@@ -163,7 +164,8 @@ public:
     // 32 or 64 little-endian bytes. The upper half counts 2^256 times.
     TNumber Enter(TByteView bytes) const {
         TNumber result = Scaled(bytes.data(), radix_);
-        if (bytes.size() > 32) modulus_.Add(result.Words, result.Words, Scaled(bytes.data() + 32, radixSquared_).Words);
+        if (bytes.size() > 32)
+            modulus_.Add(result.Words, result.Words, Scaled(bytes.data() + 32, radixSquared_).Words);
         return result;
     }
     T32Bytes Leave(const TNumber& value) const {
@@ -183,7 +185,9 @@ public:
     }
 
 private:
-    TOrder() : modulus_(TBigInteger::CreateFromString("1000000000000000000000000000000014DEF9DEA2F79CD65812631A5CF5D3ED", 16)) {
+    TOrder()
+        : modulus_(TBigInteger::CreateFromString(
+              "1000000000000000000000000000000014DEF9DEA2F79CD65812631A5CF5D3ED", 16)) {
         modulus_.Enter(radix_, TBigInteger(1) << 256);
         modulus_.Multiply(radixSquared_, radix_, radix_);
     }
@@ -228,7 +232,8 @@ TBytes Ed25519Sign(TByteView message, const T32Bytes& seed, const T32Bytes& publ
     TOrder::TNumber nonce = order.Enter(nonceHash);
     SecureZero(nonceHash);
     T32Bytes r = Encode(MultiplyBase(order.Leave(nonce)));
-    T32Bytes s = order.Leave(order.MultiplyAdd(order.Enter(Hash({r, publicKey, message})), order.Enter(secret.Scalar), nonce));
+    T32Bytes s = order.Leave(
+        order.MultiplyAdd(order.Enter(Hash({r, publicKey, message})), order.Enter(secret.Scalar), nonce));
     TBytes signature(64);
     std::copy(r.begin(), r.end(), signature.begin());
     std::copy(s.begin(), s.end(), signature.begin() + 32);

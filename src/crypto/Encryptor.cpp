@@ -13,7 +13,8 @@ namespace lumaris {
 
 namespace {
 
-constexpr uint8_t Tag[16] = {0xC5, 0x44, 0xE5, 0x29, 0x2C, 0x9C, 0x42, 0xA5, 0xB9, 0x4F, 0xE2, 0x79, 0x12, 0x70, 0x29, 0x01};
+constexpr uint8_t Tag[16] = {0xC5, 0x44, 0xE5, 0x29, 0x2C, 0x9C, 0x42, 0xA5,
+                             0xB9, 0x4F, 0xE2, 0x79, 0x12, 0x70, 0x29, 0x01};
 constexpr uint32_t Marker = 0xBAADF00D;
 constexpr size_t TagSize = 16, IVSize = 8, OpenSize = TagSize + IVSize, LengthsSize = 8;
 
@@ -27,8 +28,9 @@ struct TKind {
     size_t Block, Key;  // the key's length when it comes from a password
 };
 const TKind& KindOf(TQVEncryptionAlgorithm algorithm) {
-    static constexpr TKind kinds[] = {{sa_TripleDES, 8, 24}, {sa_Blowfish, 8, 32}, {sa_AES128, 16, 16}, {sa_AES192, 16, 24},
-                                      {sa_AES256, 16, 32},   {sa_Cast128, 8, 16},  {sa_RC4, 32, 32}};
+    static constexpr TKind kinds[] = {{sa_TripleDES, 8, 24}, {sa_Blowfish, 8, 32}, {sa_AES128, 16, 16},
+                                      {sa_AES192, 16, 24},   {sa_AES256, 16, 32},  {sa_Cast128, 8, 16},
+                                      {sa_RC4, 32, 32}};
     return kinds[size_t(algorithm)];
 }
 
@@ -41,9 +43,12 @@ TBytes FromHexText(TByteView text, int type) {
         for (size_t digit = i; digit < i + 2 * width; digit += width) {
             char c = AsciiUpper(char(text[digit]));
             bool narrow = width == 1 || text[digit + 1] == 0;
-            if (narrow && c >= '0' && c <= '9') value = value << 4 | (c - '0');
-            else if (narrow && c >= 'A' && c <= 'F') value = value << 4 | (c - 'A' + 10);
-            else return result;
+            if (narrow && c >= '0' && c <= '9')
+                value = value << 4 | (c - '0');
+            else if (narrow && c >= 'A' && c <= 'F')
+                value = value << 4 | (c - 'A' + 10);
+            else
+                return result;
         }
         result.push_back(uint8_t(value));
     }
@@ -109,7 +114,8 @@ TBytes TQVEncryptor::EncryptData(TByteView data) {
         cipher_->Encrypt(result);
         return result;
     }
-    size_t block = KindOf(algorithm_).Block, hashSize = HasHash() ? CipherFactory::GetHashSize(HashAlgorithm) : 0;
+    size_t block = KindOf(algorithm_).Block,
+           hashSize = HasHash() ? CipherFactory::GetHashSize(HashAlgorithm) : 0;
     size_t sealed = block * ((data.size() + LengthsSize + hashSize) / block + 1);
     TBytes result = RandomBytes(OpenSize + sealed);  // what isn't overwritten is IV and padding
     std::copy(std::begin(Tag), std::end(Tag), result.begin());
@@ -132,14 +138,16 @@ TVariant TQVEncryptor::EncryptValue(TByteView data, int dataType) {
     std::string hex = ToHex(stored.data(), stored.size());
     std::u16string wide(hex.begin(), hex.end());
     switch (dataType) {
-    case Text: return hex;
-    case WideText: return wide;
-    case Memo: return TBytes(hex.begin(), hex.end());
-    default: {
-        TBytes bytes(2 * wide.size());
-        std::memcpy(bytes.data(), wide.data(), bytes.size());
-        return bytes;
-    }
+        case Text:
+            return hex;
+        case WideText:
+            return wide;
+        case Memo:
+            return TBytes(hex.begin(), hex.end());
+        default: {
+            auto* bytes = reinterpret_cast<const uint8_t*>(wide.data());
+            return TBytes(bytes, bytes + 2 * wide.size());
+        }
     }
 }
 
@@ -155,8 +163,10 @@ TQVDecryptedDataType TQVEncryptor::DecryptValue(TBytes& value, int dataType) {
     if (!text && dataType != Bytes && dataType != Blob) RaiseDataType(dataType);
 
     TBytes stored = text ? FromHexText(value, dataType) : value;
-    if (stored.size() < TagSize || !std::equal(std::begin(Tag), std::end(Tag), stored.begin())) return ddtNonEncrypted;
-    size_t block = KindOf(algorithm_).Block, hashSize = HasHash() ? CipherFactory::GetHashSize(HashAlgorithm) : 0;
+    if (stored.size() < TagSize || !std::equal(std::begin(Tag), std::end(Tag), stored.begin()))
+        return ddtNonEncrypted;
+    size_t block = KindOf(algorithm_).Block,
+           hashSize = HasHash() ? CipherFactory::GetHashSize(HashAlgorithm) : 0;
     auto check = [](bool good) {
         if (!good) throw EError("Invalid encrypted data size");
     };
@@ -175,8 +185,10 @@ TQVDecryptedDataType TQVEncryptor::DecryptValue(TBytes& value, int dataType) {
     size_t length = Load<uint32_t>(&sealed[4]);
     if (length > sealed.size() - LengthsSize) throw EInvalidEncData("Encrypted data is corrupt");
     TByteView plain = sealed.subspan(LengthsSize, length);
-    bool good = !HasHash() || SafeEqual(CipherFactory::CreateHash(HashAlgorithm)->ComputeHash(plain), TByteView(stored).last(hashSize));
-    if (!good && InvalidHashAction == TQVInvalidHashAction::ihFail) throw EInvalidHash("Encrypted data is corrupt - Invalid hash");
+    bool good = !HasHash() || SafeEqual(CipherFactory::CreateHash(HashAlgorithm)->ComputeHash(plain),
+                                        TByteView(stored).last(hashSize));
+    if (!good && InvalidHashAction == TQVInvalidHashAction::ihFail)
+        throw EInvalidHash("Encrypted data is corrupt - Invalid hash");
     bool skipped = !good && InvalidHashAction == TQVInvalidHashAction::ihSkipData;
     value.assign(plain.begin(), skipped ? plain.begin() : plain.end());
     return skipped ? ddtError : ddtDecrypted;

@@ -32,7 +32,9 @@ public:
 // A kind of hash, to be made when it is needed.
 using THashFactory = std::unique_ptr<THashAlgorithm> (*)();
 template <class T>
-std::unique_ptr<THashAlgorithm> MakeHash() { return std::make_unique<T>(); }
+std::unique_ptr<THashAlgorithm> MakeHash() {
+    return std::make_unique<T>();
+}
 
 // Collects blocks of B bytes for THash::Compress(const uint8_t* data, size_t blocks),
 // and adds what every class must have. Final bytes: 0x80, zeros, the length in bits.
@@ -77,8 +79,10 @@ protected:
             used = 0;
         }
         std::memset(buffer_ + used, 0, B - used);
-        if (bigEndian) StoreBE<uint64_t>(buffer_ + B - 8, bits);
-        else Store<uint64_t>(buffer_ + B - 8, bits);
+        if (bigEndian)
+            StoreBE<uint64_t>(buffer_ + B - 8, bits);
+        else
+            Store<uint64_t>(buffer_ + B - 8, bits);
         Self().Compress(buffer_, 1);
     }
 

@@ -25,7 +25,8 @@ THMAC::~THMAC() {
         if (*hash) (*hash)->Initialize();
 }
 
-THMAC::THMAC(const THMAC& other) : inner_(other.inner_->Clone()), outer_(other.outer_->Clone()), hash_(other.hash_->Clone()) {}
+THMAC::THMAC(const THMAC& other)
+    : inner_(other.inner_->Clone()), outer_(other.outer_->Clone()), hash_(other.hash_->Clone()) {}
 
 void THMAC::CopyFrom(const THashAlgorithm& other) {
     const auto& mac = dynamic_cast<const THMAC&>(other);
@@ -59,7 +60,8 @@ TBytes Pbkdf2(THashFactory hash, TByteView password, TByteView salt, uint32_t it
             mac.Final(std::span(block));
             XorInto(sum.data(), block.data(), sum.size());
         }
-        result.insert(result.end(), sum.begin(), sum.begin() + ptrdiff_t(std::min(sum.size(), size - result.size())));
+        result.insert(result.end(), sum.begin(),
+                      sum.begin() + ptrdiff_t(std::min(sum.size(), size - result.size())));
     }
     SecureZero(block);
     SecureZero(sum);

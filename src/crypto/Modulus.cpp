@@ -26,12 +26,31 @@ TModulus::TModulus(const TBigInteger& modulus, size_t words) : value_(modulus) {
     for (int i = 0; i < 5; ++i) inverse *= 2 - n_[0] * inverse;
     inverse_ = 0 - inverse;
     switch (Words()) {
-    case 4: UseWords<4>(); break;
-    case 6: UseWords<6>(); break;
-    case 9: UseWords<9>(); break;
-    case 16: UseWords<16>(); break;
-    case 32: UseWords<32>(); break;
-    default: UseWords<0>();
+        case 4:
+            UseWords<4>();
+            break;
+        case 6:
+            UseWords<6>();
+            break;
+        case 9:
+            UseWords<9>();
+            break;
+        case 16:
+            UseWords<16>();
+            break;
+        case 32:
+            UseWords<32>();
+            break;
+        default:
+            UseWords<0>();
+    }
+    constexpr uint64_t p256[4] = {~uint64_t(0), 0xFFFFFFFF, 0, 0xFFFFFFFF00000001};
+    isP256_ = std::equal(n_.begin(), n_.end(), std::begin(p256), std::end(p256));
+    if (isP256_) {
+        multiply_ = [](auto& modulus, auto* r, auto* a, auto* b) {
+            MultiplyP256(r, a, b, modulus.ValueWords());
+        };
+        square_ = [](auto& modulus, auto* r, auto* a) { MultiplyP256(r, a, a, modulus.ValueWords()); };
     }
     auto remainder = [&](size_t bits) {
         TBigInteger rest = (TBigInteger(1) << bits) % value_;
@@ -43,7 +62,9 @@ TModulus::TModulus(const TBigInteger& modulus, size_t words) : value_(modulus) {
     radix_ = remainder(128 * Words());
 }
 
-void TModulus::Add(uint64_t* r, const uint64_t* a, const uint64_t* b) const { AddWords<0>(r, a, b, n_.data(), Words()); }
+void TModulus::Add(uint64_t* r, const uint64_t* a, const uint64_t* b) const {
+    AddWords<0>(r, a, b, n_.data(), Words());
+}
 void TModulus::Subtract(uint64_t* r, const uint64_t* a, const uint64_t* b) const {
     SubtractWords<0>(r, a, b, n_.data(), Words());
 }

@@ -20,6 +20,7 @@ public:
     const TBigInteger& Value() const { return value_; }
     const uint64_t* ValueWords() const { return n_.data(); }
     uint64_t Inverse() const { return inverse_; }  // -1/n mod 2^64
+    bool IsP256() const { return isP256_; }        // the prime of that curve has faster loops
 
     void Multiply(uint64_t* r, const uint64_t* a, const uint64_t* b) const { multiply_(*this, r, a, b); }
     void Square(uint64_t* r, const uint64_t* a) const { square_(*this, r, a); }
@@ -43,6 +44,7 @@ private:
     TBigInteger value_;
     TBigInteger::TWords n_, one_, radix_;  // n, R mod n, R^2 mod n
     uint64_t inverse_ = 0;
+    bool isP256_ = false;
     // The loops made for this number of words.
     void (*multiply_)(const TModulus&, uint64_t*, const uint64_t*, const uint64_t*);
     void (*square_)(const TModulus&, uint64_t*, const uint64_t*);

@@ -15,12 +15,14 @@ using TWord = unsigned long long;  // as the processor's intrinsics want it
 
 // r = a + (b & mask) or a - (b & mask); returns the carry.
 template <bool Add>
-inline unsigned char AddWithCarry(uint64_t* r, const uint64_t* a, const uint64_t* b, uint64_t mask, size_t words) {
+inline unsigned char AddWithCarry(uint64_t* r, const uint64_t* a, const uint64_t* b, uint64_t mask,
+                                  size_t words) {
     unsigned char carry = 0;
 #pragma GCC unroll 16
     for (size_t i = 0; i < words; ++i) {
         TWord word;
-        carry = Add ? _addcarry_u64(carry, a[i], b[i] & mask, &word) : _subborrow_u64(carry, a[i], b[i] & mask, &word);
+        carry = Add ? _addcarry_u64(carry, a[i], b[i] & mask, &word)
+                    : _subborrow_u64(carry, a[i], b[i] & mask, &word);
         r[i] = word;
     }
     return carry;
@@ -47,7 +49,8 @@ inline void AddWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const ui
 }
 
 template <size_t N>
-inline void SubtractWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* n, size_t words = N) {
+inline void SubtractWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* n,
+                          size_t words = N) {
     if (N) words = N;
     uint64_t borrow = AddWithCarry<false>(r, a, b, ~uint64_t(0), words);
     AddWithCarry<true>(r, r, n, 0 - borrow, words);
@@ -87,7 +90,8 @@ struct TProductSum {
 // Column by column, the lowest first: all products that end in one word of the result are
 // added up. For the lower half `m` is chosen such that adding m * n leaves zeros there.
 template <size_t N, bool Square = false>
-inline void MultiplyWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* n, uint64_t inverse, size_t words = N) {
+inline void MultiplyWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* n,
+                          uint64_t inverse, size_t words = N) {
     constexpr size_t usual = 128;  // numbers of 8192 bits
     if (N) words = N;
     uint64_t local[N ? N : usual];
@@ -99,7 +103,8 @@ inline void MultiplyWords(uint64_t* r, const uint64_t* a, const uint64_t* b, con
     }
     TProductSum sum;
     // The products of column i whose first word is `first` to `last` - 1.
-    auto add = [&](const uint64_t* x, const uint64_t* y, size_t i, size_t first, size_t last) __attribute__((always_inline)) {
+    auto add = [&](const uint64_t* x, const uint64_t* y, size_t i, size_t first, size_t last)
+        __attribute__((always_inline)) {
 #pragma GCC unroll 16
         for (size_t j = first; j < last; ++j) sum.Add(x[j], y[i - j]);
     };
@@ -128,6 +133,30 @@ inline void MultiplyWords(uint64_t* r, const uint64_t* a, const uint64_t* b, con
     }
     m[words - 1] = sum.Shift();
     ReduceWords<N>(r, m, sum.Low, n, words);
+}
+
+// The same for the prime of P-256, 2^256 - 2^224 + 2^192 + 2^96 - 1: its products are mostly
+// shifts.
+inline void MultiplyP256(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* n) {
+    uint64_t t[8];
+    TProductSum sum;
+#pragma GCC unroll 7
+    for (size_t i = 0; i < 7; ++i) {
+#pragma GCC unroll 4
+        for (size_t j = i < 4 ? 0 : i - 3; j < (i < 4 ? i + 1 : 4); ++j) sum.Add(a[j], b[i - j]);
+        t[i] = sum.Shift();
+    }
+    t[7] = sum.Shift();
+    unsigned char top = 0;
+#pragma GCC unroll 4
+    for (size_t i = 0; i < 4; ++i) {
+        // Adding t[i] times the prime makes a zero of t[i].
+        uint64_t m = t[i];
+        unsigned __int128 high = static_cast<unsigned __int128>(m) * 0xFFFFFFFF00000001;
+        const uint64_t addends[4] = {m << 32, m >> 32, uint64_t(high), uint64_t(high >> 64) + top};
+        top = AddWithCarry<true>(t + i + 1, t + i + 1, addends, ~uint64_t(0), 4);
+    }
+    ReduceWords<4>(r, t + 4, top, n, 4);
 }
 
 }  // namespace lumaris

@@ -1,7 +1,8 @@
 #include "crypto/Random.h"
 
-#include <cerrno>
 #include <sys/random.h>
+
+#include <cerrno>
 
 namespace lumaris {
 

@@ -9,7 +9,8 @@ namespace lumaris {
 
 void THash_SHA1::Initialize() {
     Restart();
-    state_[0] = 0x67452301, state_[1] = 0xEFCDAB89, state_[2] = 0x98BADCFE, state_[3] = 0x10325476, state_[4] = 0xC3D2E1F0;
+    state_[0] = 0x67452301, state_[1] = 0xEFCDAB89, state_[2] = 0x98BADCFE, state_[3] = 0x10325476,
+    state_[4] = 0xC3D2E1F0;
 }
 
 void THash_SHA1::Final(std::span<uint8_t> digest) {

@@ -17,22 +17,21 @@ namespace {
 
 using TCipherFactory = std::unique_ptr<TSymmetricAlgorithm> (*)();
 template <class T>
-std::unique_ptr<TSymmetricAlgorithm> Make() { return std::make_unique<T>(); }
+std::unique_ptr<TSymmetricAlgorithm> Make() {
+    return std::make_unique<T>();
+}
 
 const std::map<std::string, TCipherFactory> Kinds = {
-    {"AES", Make<TCipher_Rijndael>},
-    {"DES", Make<TCipher_1DES>},
-    {"3DES", Make<TCipher_3DES>},
-    {"RC4", Make<TCipher_RC4>},
-    {"RC2", Make<TCipher_RC2>},
-    {"CAST", Make<TCipher_Cast128>},
-    {"Blowfish", Make<TCipher_Blowfish>},
-    {"BlowfishLE", Make<TCipher_BlowfishLE>},
+    {"AES", Make<TCipher_Rijndael>},      {"DES", Make<TCipher_1DES>},
+    {"3DES", Make<TCipher_3DES>},         {"RC4", Make<TCipher_RC4>},
+    {"RC2", Make<TCipher_RC2>},           {"CAST", Make<TCipher_Cast128>},
+    {"Blowfish", Make<TCipher_Blowfish>}, {"BlowfishLE", Make<TCipher_BlowfishLE>},
 };
 const std::map<std::string, TCipherMode> Modes = {
     {"ECB", TCipherMode::cmECB}, {"CBC", TCipherMode::cmCBC}, {"CTR", TCipherMode::cmCTR}};
 
-std::unique_ptr<TSymmetricAlgorithm> MakeCipher(const std::string& name, const std::string& mode, TByteView key, TByteView iv) {
+std::unique_ptr<TSymmetricAlgorithm> MakeCipher(const std::string& name, const std::string& mode,
+                                                TByteView key, TByteView iv) {
     auto cipher = Kinds.at(name)();
     cipher->SetMode(Modes.at(mode));
     cipher->SetKey(key);
@@ -43,10 +42,13 @@ std::unique_ptr<TSymmetricAlgorithm> MakeCipher(const std::string& name, const s
 class Ciphers : public TOnEveryProcessor {};
 ON_EVERY_PROCESSOR(Ciphers);
 
-std::unique_ptr<TSymmetricAlgorithm> MakeAead(const std::string& name, TByteView key, TByteView nonce, TByteView aad) {
+std::unique_ptr<TSymmetricAlgorithm> MakeAead(const std::string& name, TByteView key, TByteView nonce,
+                                              TByteView aad) {
     std::unique_ptr<TSymmetricAlgorithm> cipher;
-    if (name == "AESGCM") cipher = std::make_unique<TCipher_Rijndael>();
-    else cipher = std::make_unique<TCipher_Chacha20Poly1305>();
+    if (name == "AESGCM")
+        cipher = std::make_unique<TCipher_Rijndael>();
+    else
+        cipher = std::make_unique<TCipher_Chacha20Poly1305>();
     cipher->SetMode(TCipherMode::cmGCM);
     cipher->SetKey(key);
     cipher->SetIV(nonce);
@@ -71,9 +73,9 @@ TEST_P(Ciphers, AgreeWithAnotherImplementation) {
         const char *Name, *PeerName;
         size_t Block, Keys[3];
     } const kinds[] = {{"AES", "AES", 16, {16, 24, 32}},
-                        {"3DES", "TripleDES", 8, {16, 24, 24}},
-                        {"Blowfish", "Blowfish", 8, {4, 16, 56}},
-                        {"CAST", "CAST5", 8, {5, 10, 16}}};
+                       {"3DES", "TripleDES", 8, {16, 24, 24}},
+                       {"Blowfish", "Blowfish", 8, {4, 16, 56}},
+                       {"CAST", "CAST5", 8, {5, 10, 16}}};
     TCases cases;
     std::vector<std::string> questions, results;
     for (auto& kind : kinds) {
@@ -82,8 +84,10 @@ TEST_P(Ciphers, AgreeWithAnotherImplementation) {
             for (int i = 0; i < 60; ++i) {
                 size_t size = cases.Number(300);
                 if (mode != "CTR") size = size / kind.Block * kind.Block;
-                TBytes key = cases.Bytes(kind.Keys[i % 3]), iv = cases.Bytes(kind.Block), data = cases.Bytes(size);
-                questions.push_back(std::string("cipher :") + kind.PeerName + " :" + mode + " " + Hex(key) + " " + Hex(iv) + " " + Hex(data));
+                TBytes key = cases.Bytes(kind.Keys[i % 3]), iv = cases.Bytes(kind.Block),
+                       data = cases.Bytes(size);
+                questions.push_back(std::string("cipher :") + kind.PeerName + " :" + mode + " " + Hex(key) +
+                                    " " + Hex(iv) + " " + Hex(data));
                 // In two calls, cut between blocks.
                 auto cipher = MakeCipher(kind.Name, mode, key, iv);
                 size_t cut = cases.Number(size / kind.Block + 1) * kind.Block;
@@ -169,7 +173,8 @@ TEST(Rc4, TheStreamGoesOnUntilReset) {
 
 TEST_P(Ciphers, PublishedAuthenticatedExamples) {
     for (auto& line : ReadVectors("aead.txt")) {
-        TBytes key = FromHex(line[1]), nonce = FromHex(line[2]), aad = FromHex(line[3]), plain = FromHex(line[4]), data = plain;
+        TBytes key = FromHex(line[1]), nonce = FromHex(line[2]), aad = FromHex(line[3]),
+               plain = FromHex(line[4]), data = plain;
         auto cipher = MakeAead(line[0], key, nonce, aad);
         cipher->Encrypt(data);
         EXPECT_EQ(Hex(data), line[5]) << line[2];
@@ -186,9 +191,11 @@ TEST_P(Ciphers, AuthenticatedModesAgreeWithAnotherImplementation) {
     std::vector<std::string> questions, results;
     for (std::string name : {"AESGCM", "ChaCha20Poly1305"}) {
         for (size_t size = 0; size < 1400; size += 1 + cases.Number(30)) {
-            TBytes key = cases.Bytes(name == "AESGCM" ? 16 + 8 * cases.Number(3) : 32), nonce = cases.Bytes(12);
+            TBytes key = cases.Bytes(name == "AESGCM" ? 16 + 8 * cases.Number(3) : 32),
+                   nonce = cases.Bytes(12);
             TBytes aad = cases.Bytes(cases.Number(50)), data = cases.Bytes(size);
-            questions.push_back("aead :" + name + " " + Hex(key) + " " + Hex(nonce) + " " + Hex(aad) + " " + Hex(data));
+            questions.push_back("aead :" + name + " " + Hex(key) + " " + Hex(nonce) + " " + Hex(aad) + " " +
+                                Hex(data));
             auto cipher = MakeAead(name, key, nonce, aad);
             cipher->Encrypt(data);
             auto tag = cipher->GetTag();

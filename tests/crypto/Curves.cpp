@@ -48,7 +48,8 @@ TEST_P(TBigIntegerCurve, IsAGroupOfOrderN) {
     EXPECT_EQ(negative.X, g_.X);
     EXPECT_TRUE(curve_.AddPoints(g_, negative).IsInfinity);
     EXPECT_EQ(curve_.AddPoints(g_, g_), curve_.Multiply(g_, 2));
-    EXPECT_EQ(curve_.AddPoints(curve_.Multiply(g_, 1000), curve_.Multiply(g_, 17)), curve_.Multiply(g_, 1017));
+    EXPECT_EQ(curve_.AddPoints(curve_.Multiply(g_, 1000), curve_.Multiply(g_, 17)),
+              curve_.Multiply(g_, 1017));
     for (const TBigInteger& scalar : {TBigInteger(0), TBigInteger(1), n_ - 1, n_ / 3, (n_ / 7) << 2})
         EXPECT_EQ(curve_.MultiplyBase(scalar), curve_.Multiply(g_, scalar));
     EXPECT_EQ(curve_.MultiplySum(5, negative, 3), curve_.Multiply(g_, 2));
@@ -109,11 +110,15 @@ TEST(Curves, AgreeWithAnotherImplementation) {
         auto secret = Hex(std::get<TBigInteger>(own.PrivateKey).GetBytes());
         TBytes digest = cases.Bytes(64), signature = curve->Sign(digest, own.PrivateKey, own.PublicPoint);
         std::string prefix = std::string(" :") + peerName + " ";
-        questions.push_back("ecdsa_verify" + prefix + Hex(curve->EncodePoint(own.PublicPoint)) + " " + Hex(digest) + " " + Hex(signature));
+        questions.push_back("ecdsa_verify" + prefix + Hex(curve->EncodePoint(own.PublicPoint)) + " " +
+                            Hex(digest) + " " + Hex(signature));
         expected.push_back({"verify", nullptr, {1}, {}});
         questions.push_back("ecdh" + prefix + secret + " " + Hex(curve->EncodePoint(other.PublicPoint)));
         TBytes shared = curve->EncodePoint(curve->MulPoint(other.PublicPoint, own.PrivateKey));
-        expected.push_back({"shared", nullptr, TBytes(shared.begin() + 1, shared.begin() + 1 + ptrdiff_t(curve->Size())), {}});
+        expected.push_back({"shared",
+                            nullptr,
+                            TBytes(shared.begin() + 1, shared.begin() + 1 + ptrdiff_t(curve->Size())),
+                            {}});
         questions.push_back("ecdsa_sign" + prefix + secret + " " + Hex(digest));
         TBytes point = curve->EncodePoint(own.PublicPoint);
         expected.push_back({"sign", std::move(curve), point, digest});
@@ -129,8 +134,20 @@ TEST(Curves, AgreeWithAnotherImplementation) {
         }
         auto cut = answer.begin() + ptrdiff_t(test.Expected.size());
         EXPECT_EQ(TBytes(answer.begin(), cut), test.Expected);
-        EXPECT_TRUE(test.Curve->Verify(test.Digest, TBytes(cut, answer.end()), test.Curve->DecodePoint(test.Expected))) << questions[i];
+        EXPECT_TRUE(test.Curve->Verify(test.Digest, TBytes(cut, answer.end()),
+                                       test.Curve->DecodePoint(test.Expected)))
+            << questions[i];
     }
+}
+
+TEST(Curves, BinaryFieldsDoWithoutSpecialInstructions) {
+    auto curve = CreateCurve(sect283k1);
+    const auto& group = dynamic_cast<const THxECCryptographyBI&>(*curve);
+    THxECPointBI expected = group.Multiply(group.G(), 123456789);
+    TCpu cpu = std::exchange(Cpu(), {});
+    THxECPointBI product = group.Multiply(group.G(), 123456789);
+    Cpu() = cpu;
+    EXPECT_EQ(product, expected);
 }
 
 // Nonces that lean to one side give a key away.
@@ -158,8 +175,11 @@ TEST(Ecdsa, RefusesImpossibleSignatures) {
         EXPECT_FALSE(curve->Verify(digest, TEcdsaSignature{r, s}.ToDer(), key.PublicPoint));
     TBytes good = curve->Sign(digest, key.PrivateKey, key.PublicPoint);
     for (size_t size = 0; size < good.size(); ++size)
-        EXPECT_EQ(CodeOf([&] { curve->Verify(digest, TByteView(good).first(size), key.PublicPoint); }), heWrongDataFormat) << size;
-    for (const char* bytes : {"300602020001020101", "30060201ff020101", "3007020101020101", "300602010102010100", "30800201010201010000"})
+        EXPECT_EQ(CodeOf([&] { curve->Verify(digest, TByteView(good).first(size), key.PublicPoint); }),
+                  heWrongDataFormat)
+            << size;
+    for (const char* bytes : {"300602020001020101", "30060201ff020101", "3007020101020101",
+                              "300602010102010100", "30800201010201010000"})
         EXPECT_EQ(CodeOf([&] { TEcdsaSignature::FromDer(FromHex(bytes)); }), heWrongDataFormat) << bytes;
     EXPECT_EQ(CodeOf([] { TEcdsaSignature::FromSsh(FromHex("000000010100000002aa")); }), heUnexpectedEOP);
     TEcdsaSignature topBits{0x80, 0x7F};
@@ -204,6 +224,25 @@ TEST(X25519, PublishedExamples) {
     EXPECT_EQ(Hex(k), "684cf59ba83309552800ef566f2f4d3c1c3887c49360e3875f2eb94d99532c51");
 }
 
+TEST(Curve25519, AgreesWithAnotherImplementation) {
+    TCases cases;
+    std::vector<std::string> questions, results;
+    for (int i = 0; i < 300; ++i) {
+        T32Bytes secret = T32BytesField(cases.Bytes(32)).Data, point = T32BytesField(cases.Bytes(32)).Data;
+        TBytes message = cases.Bytes(cases.Number(100));
+        questions.push_back("x25519 " + Hex(secret) + " " + Hex(point));
+        results.push_back(Hex(X25519ScalarMult(secret, point)));
+        T32Bytes publicKey = Ed25519PublicKeyFromSeed(secret);
+        TBytes signature = Ed25519Sign(message, secret, publicKey);
+        EXPECT_TRUE(Ed25519Verify(message, signature, publicKey));
+        questions.push_back("ed25519 " + Hex(secret) + " " + Hex(message));
+        results.push_back(Hex(signature));
+    }
+    std::vector<std::string> answers = AskPeer(questions);
+    SKIP_WITHOUT_PEER(answers, questions);
+    for (size_t i = 0; i < answers.size(); ++i) ASSERT_EQ(results[i], answers[i]) << questions[i];
+}
+
 TEST(Curve25519, NumbersAboveThePrimeAreReduced) {
     T32Bytes bytes;
     bytes.fill(0xFF);
@@ -232,7 +271,8 @@ TEST(Ed25519, PublishedExamples) {
 TEST(Ed25519, ASignatureHasOneForm) {
     T32Bytes seed{7}, key = Ed25519PublicKeyFromSeed(seed);
     TBytes signature = Ed25519Sign({}, seed, key);
-    TBigInteger order = TBigInteger::CreateFromString("1000000000000000000000000000000014DEF9DEA2F79CD65812631A5CF5D3ED", 16);
+    TBigInteger order =
+        TBigInteger::CreateFromString("1000000000000000000000000000000014DEF9DEA2F79CD65812631A5CF5D3ED", 16);
     TBytes larger = (TBigInteger::CreateFromBytesLE(TByteView(signature).subspan(32)) + order).GetBytesLE();
     larger.resize(32);
     std::copy(larger.begin(), larger.end(), signature.begin() + 32);

@@ -13,9 +13,8 @@ constexpr int Text = 1, WideText = 3, Bytes = 27, Blob = 31, Memo = 32, WideMemo
 // The bytes of a field that holds this value.
 TBytes FieldBytes(const TVariant& value) {
     if (auto* wide = value.Get<std::u16string>()) {
-        TBytes bytes(2 * wide->size());
-        std::memcpy(bytes.data(), wide->data(), bytes.size());
-        return bytes;
+        auto* bytes = reinterpret_cast<const uint8_t*>(wide->data());
+        return TBytes(bytes, bytes + 2 * wide->size());
     }
     return value.AsBytes();
 }
@@ -24,14 +23,16 @@ TBytes FieldBytes(const TVariant& value) {
 
 TEST(Encryptor, ValuesComeBackFromEveryForm) {
     for (int algorithm = 0; algorithm <= int(eaRC4); ++algorithm) {
-        for (auto header : {TQVEncDataHeader::ehTagAndHash, TQVEncDataHeader::ehTag, TQVEncDataHeader::ehNone}) {
+        for (auto header :
+             {TQVEncDataHeader::ehTagAndHash, TQVEncDataHeader::ehTag, TQVEncDataHeader::ehNone}) {
             TQVEncryptor encryptor;
             encryptor.SetEncryptionAlgorithm(TQVEncryptionAlgorithm(algorithm));
             encryptor.DataHeader = header;
             encryptor.SetPassword("sesame");
             for (int type : {Text, WideText, Bytes, Memo, WideMemo}) {
                 for (size_t size : {0, 1, 7, 8, 31, 32, 100}) {
-                    TBytes plain = TCases().Bytes(size), value = FieldBytes(encryptor.EncryptValue(plain, type));
+                    TBytes plain = TCases().Bytes(size),
+                           value = FieldBytes(encryptor.EncryptValue(plain, type));
                     EXPECT_EQ(encryptor.DecryptValue(value, type), ddtDecrypted);
                     EXPECT_EQ(value, plain) << algorithm << ' ' << type << ' ' << size;
                 }

@@ -26,7 +26,8 @@ std::vector<std::vector<std::string>> ReadVectors(const std::string& name);
 // SKIP_WITHOUT_PEER leaves the test then.
 std::vector<std::string> AskPeer(const std::vector<std::string>& questions);
 #define SKIP_WITHOUT_PEER(answers, questions) \
-    if (answers.size() != questions.size()) GTEST_SKIP() << "needs /usr/bin/python3 with the package cryptography"
+    if (answers.size() != questions.size())   \
+    GTEST_SKIP() << "needs /usr/bin/python3 with the package cryptography"
 
 // The code of the error that the action raises.
 template <class TAction>
@@ -52,8 +53,9 @@ protected:
 private:
     TCpu cpu_ = Cpu();
 };
-#define ON_EVERY_PROCESSOR(suite) \
-    INSTANTIATE_TEST_SUITE_P(, suite, testing::Values("Full", "Narrow", "Portable"), [](auto& info) { return info.param; })
+#define ON_EVERY_PROCESSOR(suite)                                                    \
+    INSTANTIATE_TEST_SUITE_P(, suite, testing::Values("Full", "Narrow", "Portable"), \
+                             [](auto& info) { return info.param; })
 
 // The same cases at every run.
 class TCases {

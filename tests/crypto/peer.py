@@ -58,6 +58,16 @@ def ecdh(name, secret, point):
     return ec.derive_private_key(int.from_bytes(secret, "big"), group).exchange(ec.ECDH(), peer)
 
 
+def x25519(secret, point):
+    from cryptography.hazmat.primitives.asymmetric import x25519 as keys
+    return keys.X25519PrivateKey.from_private_bytes(secret).exchange(keys.X25519PublicKey.from_public_bytes(point))
+
+
+def ed25519(seed, message):
+    from cryptography.hazmat.primitives.asymmetric import ed25519 as keys
+    return keys.Ed25519PrivateKey.from_private_bytes(seed).sign(message)
+
+
 def inverse(a, m):
     try:
         return pow(a, -1, m)
@@ -91,6 +101,8 @@ BYTES = {
     "ecdsa_verify": ecdsa_verify,
     "ecdsa_sign": ecdsa_sign,
     "ecdh": ecdh,
+    "x25519": x25519,
+    "ed25519": ed25519,
 }
 
 

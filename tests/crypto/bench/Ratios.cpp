@@ -1,8 +1,7 @@
 // How fast the ciphers, hashes and key operations are beside `openssl speed` on the same
 // machine at the same time. Each row is measured right before its counterpart.
-#include <ctime>
-
 #include <cstdio>
+#include <ctime>
 #include <functional>
 #include <string>
 
@@ -55,28 +54,33 @@ double OpenSslSpeed(const std::string& arguments, int column) {
     return result;
 }
 
-void Row(const char* name, const std::function<void()>& action, double scale, const char* unit, const std::string& openSsl,
-         int column, double goal) {
+void Row(const char* name, const std::function<void()>& action, double scale, const char* unit,
+         const std::string& openSsl, int column, double goal) {
     double ours = PerSecond(action) * scale, theirs = OpenSslSpeed(openSsl, column) * (scale < 1 ? 1e-6 : 1);
-    std::printf("%-28s %10.0f %10.0f %-5s %6.2f  (%.2f)\n", name, ours, theirs, unit, theirs > 0 ? ours / theirs : 0, goal);
+    std::printf("%-28s %10.0f %10.0f %-5s %6.2f  (%.2f)\n", name, ours, theirs, unit,
+                theirs > 0 ? ours / theirs : 0, goal);
     std::fflush(stdout);
 }
 
 void Bulk(const char* name, const std::function<void()>& action, const std::string& openSsl) {
-    Row(name, action, MessageSize * 1e-6, "MB/s", "-bytes " + std::to_string(MessageSize) + " -evp " + openSsl, 3, 0.5);
+    Row(name, action, MessageSize * 1e-6, "MB/s",
+        "-bytes " + std::to_string(MessageSize) + " -evp " + openSsl, 3, 0.5);
 }
 
-void Cipher(const char* name, TSymmetricAlgorithm& cipher, TCipherMode mode, size_t keySize, bool encrypt, const std::string& openSsl) {
+void Cipher(const char* name, TSymmetricAlgorithm& cipher, TCipherMode mode, size_t keySize, bool encrypt,
+            const std::string& openSsl) {
     TBytes data(MessageSize);
     cipher.SetMode(mode);
     cipher.SetKey(RandomBytes(keySize));
     cipher.SetIV(RandomBytes(12));
-    Bulk(name, [&] { encrypt ? cipher.Encrypt(data) : cipher.Decrypt(data); }, openSsl);
+    Bulk(
+        name, [&] { encrypt ? cipher.Encrypt(data) : cipher.Decrypt(data); }, openSsl);
 }
 
 void Hash(const char* name, THashAlgorithm& hash, const std::string& openSsl) {
     TBytes data(MessageSize), digest(hash.HashSize());
-    Bulk(name, [&] { hash.Update(data), hash.Final(std::span(digest)); }, openSsl);
+    Bulk(
+        name, [&] { hash.Update(data), hash.Final(std::span(digest)); }, openSsl);
 }
 
 }  // namespace
@@ -98,21 +102,26 @@ int main() {
     Hash("SHA-256", sha256, "sha256");
     Hash("SHA-512", sha512, "sha512");
 
-    auto operation = [](const char* name, const std::function<void()>& action, const char* openSsl, int column) {
-        Row(name, action, 1, "op/s", openSsl, column, 0.25);
-    };
+    auto operation = [](const char* name, const std::function<void()>& action, const char* openSsl,
+                        int column) { Row(name, action, 1, "op/s", openSsl, column, 0.25); };
     T32Bytes seed{9}, point{9}, publicKey = Ed25519PublicKeyFromSeed(seed);
     TBytes digest(32, 1), signature = Ed25519Sign(digest, seed, publicKey);
-    operation("X25519", [&] { point = X25519ScalarMult(seed, point); }, "ecdhx25519", 3);
-    operation("Ed25519 signature", [&] { Ed25519Sign(digest, seed, publicKey); }, "ed25519", 4);
-    operation("Ed25519 verification", [&] { Ed25519Verify(digest, signature, publicKey); }, "ed25519", 5);
+    operation(
+        "X25519", [&] { point = X25519ScalarMult(seed, point); }, "ecdhx25519", 3);
+    operation(
+        "Ed25519 signature", [&] { Ed25519Sign(digest, seed, publicKey); }, "ed25519", 4);
+    operation(
+        "Ed25519 verification", [&] { Ed25519Verify(digest, signature, publicKey); }, "ed25519", 5);
 
     auto curve = CreateCurve(THxECName::secp256r1);
     THxECKeyPair key = curve->GenerateKeyPair();
     signature = curve->Sign(digest, key.PrivateKey, key.PublicPoint);
-    operation("P-256 key agreement", [&] { curve->MulPoint(key.PublicPoint, key.PrivateKey); }, "ecdhp256", 3);
-    operation("P-256 signature", [&] { curve->Sign(digest, key.PrivateKey, key.PublicPoint); }, "ecdsap256", 3);
-    operation("P-256 verification", [&] { curve->Verify(digest, signature, key.PublicPoint); }, "ecdsap256", 4);
+    operation(
+        "P-256 key agreement", [&] { curve->MulPoint(key.PublicPoint, key.PrivateKey); }, "ecdhp256", 3);
+    operation(
+        "P-256 signature", [&] { curve->Sign(digest, key.PrivateKey, key.PublicPoint); }, "ecdsap256", 3);
+    operation(
+        "P-256 verification", [&] { curve->Verify(digest, signature, key.PublicPoint); }, "ecdsap256", 4);
 
     // A private operation is one power for each of the two primes; the time is the same for
     // any odd numbers of 1024 bits.
@@ -122,6 +131,8 @@ int main() {
         return TBigInteger::CreateFromBytes(bytes);
     };
     TBigInteger p = odd(128), q = odd(128), dp = odd(128), dq = odd(128), n = odd(256), message = odd(255);
-    operation("RSA-2048 signature", [&] { message.ModPow(dp, p), message.ModPow(dq, q); }, "rsa2048", 3);
-    operation("RSA-2048 verification", [&] { message.ModPow(65537, n); }, "rsa2048", 4);
+    operation(
+        "RSA-2048 signature", [&] { message.ModPow(dp, p), message.ModPow(dq, q); }, "rsa2048", 3);
+    operation(
+        "RSA-2048 verification", [&] { message.ModPow(65537, n); }, "rsa2048", 4);
 }
