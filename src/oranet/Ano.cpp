@@ -218,7 +218,8 @@ void TAnoNegotiator::ReadKeys(TTtcStream& in) {
     size_t size = (primeBits + 7) / 8;
     if (serverKey.size() != size || prime.size() != size) throw EError("DiffieHellman negotiation out of synch");
     TBigInteger modulus = TBigInteger::CreateFromBytes(prime);
-    if (std::max(privateBits, primeBits) > LongestKeyBits || modulus.IsZero()) throw EError("Bad parameters from server");
+    if (std::max(privateBits, primeBits) > LongestKeyBits || modulus.IsZero())
+        throw EError("Bad parameters from server");
 
     TBytes secret = RandomBytes((privateBits + 7) / 8);
     secret[0] &= uint8_t(0xFF >> (8 * secret.size() - privateBits));

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "Wire.h"
+#include "oranet/Logon.h"
 #include "oranet/SvcCtx.h"
 
 using namespace lumaris;
@@ -180,6 +181,30 @@ TEST(ErrorBlock, ListsTheFailedRowsOfABatch) {
     EXPECT_EQ(error.BatchErrors[0].Message, "AB");
     EXPECT_EQ(error.BatchErrors[2].RowOffset, 4u);
     EXPECT_TRUE(peer.Svc.GetConnection().IsIdle());
+}
+
+// ---------------------------------------------------------------- logon of old servers
+
+TEST(LegacyLogon, SendsThePasswordUnderTheServersKey) {
+    const std::string done = "04" + std::string(44, '0');  // an error block without error
+    TBytes input = DataPackets(FromHex("08" "0110" "10" + Hex(AsBytes("0011223344556677")) + done));
+    TBytes second = DataPackets(FromHex(done));
+    input.insert(input.end(), second.begin(), second.end());
+    TPeer peer(input);
+    peer.Svc.TTCLevel = 4;
+    peer.Svc.GetConnection().SetForms(TTtcStream::Variable, TTtcStream::Variable);
+    peer.Svc.GetConnection().SetShortLengths(true);
+    TNetErrorHandle error(&peer.Env);
+    TNetLegacyLogon logon(peer.Svc);
+    TNetCredentials who{" scott ", "tiger", "", 2};
+    EXPECT_EQ(logon.Phase1(&error, who), 0) << error.ErrorText;
+    size_t first = peer.Tape.Output.size();
+    EXPECT_EQ(logon.Phase2(&error, who), 0) << error.ErrorText;
+
+    std::string sent = Hex(TByteView(peer.Tape.Output).subspan(first + 10));
+    std::string password = EncryptPasswordDES("0011223344556677", "scott", "tiger");
+    EXPECT_EQ(sent.substr(0, 28), "035100" "01" "0105" "01" "0111" "00" "0108" "00" "00");  // SYSDBA is flag 8
+    EXPECT_NE(sent.find("05" + Hex(AsBytes("scott")) + "11" + Hex(AsBytes(password))), std::string::npos) << sent;
 }
 
 }  // namespace
