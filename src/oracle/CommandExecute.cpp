@@ -52,8 +52,7 @@ void TOCICommand::BindParams() {
 
 void TOCICommand::BindParam(TOraParamDesc& param) {
     int32_t count = BatchIters + BatchOffset;
-    bool isArray = count > 1;
-    if (isArray && param.GetArraySize() < count) {
+    if (count > 1 && param.GetArraySize() < count) {
         throw EError(Format("%s parameter must be array with length %d", param.GetName(), BatchIters));
     }
     param.PrepareObjects(svcCtx_);
@@ -96,7 +95,7 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
         Check(api.OCIBindDynamic(bind, error, &param, reinterpret_cast<void*>(&TOraParamDesc::GiveValue), &param,
                                  reinterpret_cast<void*>(&TOraParamDesc::TakePiece)));
     }
-    if (isArray || param.IsTable) {
+    if (param.GetArraySize() > 1 || param.IsTable) {
         Check(api.OCIBindArrayOfStruct(bind, error, uint32_t(form.ItemSize), sizeof(int16_t), sizeof(uint16_t), 0));
     }
     auto set = [&](oci::TAttribute attribute, auto number) {
@@ -122,6 +121,11 @@ void TOCICommand::ExecutePrepared() {
     FreeImplicitResults();
     Run(commitsItself ? oci::ModeCommitOnSuccess : oci::ModeDefault);
 
+    // The rows of a query may still refer to them.
+    for (size_t i = 0; TemporaryLobs && sqlType_ != SqlSelect && i < Params().Count(); ++i) {
+        TParamDirection type = Param(i).GetParamType();
+        if (IsLobType(Param(i).GetDataType()) && (type == pdInput || type == pdUnknown)) Param(i).FreeLobs();
+    }
     if (KeepRowId) ReadRowId();
     if (sqlType_ == SqlBlock) CollectImplicitResults();
     if (rowsProcessed_ > 0) ReadOutputs();

@@ -229,6 +229,10 @@ void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
     }
 }
 
+void TOraParamDesc::FreeLobs() {
+    for (auto& lob : objects_) if (lob) static_cast<TOraLob&>(*lob).FreeLob();
+}
+
 int32_t TOraParamDesc::GiveValue(void* context, void*, uint32_t item, uint32_t, void** buffer, uint32_t* length,
                                  uint8_t* piece, void** indicator) noexcept {
     auto& param = *static_cast<TOraParamDesc*>(context);

@@ -164,6 +164,7 @@ TEST_F(Session, LongValuesTravelAsLobs) {
     command.Execute();
     EXPECT_EQ(arrived, text);
     EXPECT_EQ(Server.Calls, (TCalls{"lob create", "lob write", "execute insert into t values (:a)"}));
+    EXPECT_EQ(Server.TempLobs, 0u);
 
     command.SetSQL("insert into t values (:a)");  // into a LONG column
     command.Params()[0].SetDataType(fdtMemo);
