@@ -33,7 +33,7 @@ constexpr uint16_t AuthNoAdapter = 0xFBFF, AuthAdapter = 0xFAFF;
 constexpr uint16_t SupervisorStatus = 31;
 
 constexpr size_t AesBlock = 16, PayloadStart = 10;
-constexpr size_t LongestKeyBits = 16384;  // beyond, the agreement takes the client's time only
+constexpr size_t LongestKeyBits = 8192;  // beyond, the agreement takes the client's time only
 
 size_t CipherKeySize(int id) { return id == 17 ? 32 : id == 16 ? 24 : id == 15 ? 16 : 0; }
 
@@ -218,7 +218,7 @@ void TAnoNegotiator::ReadKeys(TTtcStream& in) {
     size_t size = (primeBits + 7) / 8;
     if (serverKey.size() != size || prime.size() != size) throw EError("DiffieHellman negotiation out of synch");
     TBigInteger modulus = TBigInteger::CreateFromBytes(prime);
-    if (std::max(privateBits, primeBits) > LongestKeyBits || modulus.IsZero())
+    if (std::max(privateBits, primeBits) > LongestKeyBits || !modulus.IsOdd())
         throw EError("Bad parameters from server");
 
     TBytes secret = RandomBytes((privateBits + 7) / 8);
