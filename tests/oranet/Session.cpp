@@ -98,6 +98,17 @@ TEST(Session, RefusedLogons) {
     }
 }
 
+TEST(Session, RefusesABadKeyAgreement) {
+    const std::string zero(384, '0'), even = std::string(382, 'F') + "FE", large(2 * 1025, 'F');
+    for (const std::string& prime : {zero, even, large}) {
+        TStandIn server({"--encryption", "17", "--prime", prime});
+        TSession session(server.Address());
+        EXPECT_EQ(session.Logon(), -1);
+        EXPECT_NE(session.Error.ErrorText.find("Bad parameters from server"), std::string::npos)
+            << session.Error.ErrorText;
+    }
+}
+
 TEST(Session, TriesEveryAddress) {
     TStandIn server;
     std::string port = std::to_string(server.Port());

@@ -20,6 +20,7 @@ class Options:
     services: str = "none"
     encryption: int = 0
     integrity: int = 0
+    prime: str = ""
     refuse: int = 0
     redirects: int = 0
     resends: int = 1
@@ -46,6 +47,7 @@ HELP = {
     "services": "network services: none (the exchange without algorithms), off (no exchange)",
     "encryption": "AES: 17 (256 bits), 16, 15; 0 is none",
     "integrity": "SHA-2: 5 (256 bits), 6, 4; 0 is none",
+    "prime": "hexadecimal bytes to send as the prime of the key agreement",
     "refuse": "refuse connections with this error",
     "redirects": "redirect this many connections to the same port before one is accepted",
     "resends": "ask this many times for the CONNECT packet again",

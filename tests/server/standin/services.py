@@ -63,16 +63,21 @@ def write_services(version, services):
     return MAGIC + struct.pack(">H4sHB", len(body) + 13, version, len(services), 0) + body
 
 
-def negotiate(net, encryption, integrity, version):
-    """Answers the client's offers; gives the Sealer, or None when nothing is to be sealed."""
+def negotiate(net, encryption, integrity, version, bad_prime=b""):
+    """Answers the client's offers; gives the Sealer, or None when nothing is to be sealed.
+
+    A `bad_prime` is sent as it is, with a public value of its length.
+    """
     offers = read_services(net.receive_data())
     body, secret = [], 0
     material = os.urandom(32)
     if encryption or integrity:
         secret = int.from_bytes(os.urandom(BITS // 8), "big")
         public = pow(2, secret, PRIME)
-        body = [(NUMBER, struct.pack(">H", BITS)), (NUMBER, struct.pack(">H", BITS)), (RAW, b"\x02"),
-                (RAW, PRIME.to_bytes(BITS // 8, "big")), (RAW, public.to_bytes(BITS // 8, "big")), (RAW, material)]
+        prime = bad_prime or PRIME.to_bytes(BITS // 8, "big")
+        bits = struct.pack(">H", 8 * len(prime))
+        body = [(NUMBER, bits), (NUMBER, bits), (RAW, b"\x02"), (RAW, prime),
+                (RAW, public.to_bytes(max(len(prime), BITS // 8), "big")[-len(prime):]), (RAW, material)]
     errors = [12650 if wanted not in offers[service][1] else 0
               for service, wanted in ((ENCRYPTION, encryption), (INTEGRITY, integrity))]
     net.send_data(write_services(version, [

@@ -94,7 +94,8 @@ class Session:
                       + bytes.fromhex("7FFF 0001 0000 0020") + (b"\x61\x41" if services else b"\4\4") + bytes(8))
         if services:
             version = release(self.level)[0].to_bytes(4, "big")
-            self.net.sealer = negotiate(self.net, options.encryption, options.integrity, version)
+            self.net.sealer = negotiate(self.net, options.encryption, options.integrity, version,
+                                        bytes.fromhex(options.prime))
         return True
 
     def read_connect(self):
