@@ -143,6 +143,13 @@ static std::vector<uint16_t> ReadBatchNumbers(TTNSConnection& in, uint32_t count
     return numbers;
 }
 
+// The text of an error is a byte string. Some servers put its length in front, as in other
+// texts: a count byte of 1 to 4, which no error text is short enough to begin with.
+static std::string ReadErrorText(TTNSConnection& in) {
+    constexpr uint8_t longestCount = 4;
+    return in.PeekUB1() <= longestCount ? in.ReadUB4LenString() : std::string(AsText(in.ReadCLRBytes()));
+}
+
 int32_t TNetSvcCtx::ReadErrorBlock(TNetErrorHandle* error, int32_t& code, TNetStmtResult* result) {
     TTNSConnection& in = GetConnection();
     TNetStmtResult block;
@@ -182,7 +189,7 @@ int32_t TNetSvcCtx::ReadErrorBlock(TNetErrorHandle* error, int32_t& code, TNetSt
             if (error) error->BatchErrors.push_back(std::move(info));
         }
     }
-    std::string text = code != 0 ? in.ReadUB4LenString() : "";
+    std::string text = code != 0 ? ReadErrorText(in) : "";
 
     if (result) {
         if (result->CursorId != 0) block.CursorId = result->CursorId;
@@ -204,7 +211,7 @@ int32_t TNetSvcCtx::ReadReturnStatus(TNetErrorHandle* error) {
     int32_t code = in.ReadUB2();
     in.ReadUB2();
     in.ReadUB2();
-    std::string text = code != 0 ? in.ReadUB4LenString() : "";
+    std::string text = code != 0 ? ReadErrorText(in) : "";
     in.ReadRest();
     if (error) error->Store(code, std::move(text));
     return code != 0 ? oci::SuccessWithInfo : oci::Success;

@@ -76,7 +76,7 @@ TEST(Session, RunsFromLogonToLogoff) {
 TEST(Session, RefusedLogons) {
     struct { TOptions Options; const char* User; const char* Password; const char* Service; int Code; } cases[] = {
         {{}, "scott", "lion", "orcl", 1017},
-        {{"--plain-errors"}, "scott", "lion", "orcl", 1017},
+        {{"--plain-errors", "--counted-texts"}, "scott", "lion", "orcl", 1017},
         {{"--long-breaks"}, "scott", "lion", "orcl", 1017},
         {{"--level", "11", "--cut", "3"}, "nobody", "tiger", "orcl", 1017},
         {{}, "scott", "", "orcl", 1005},

@@ -23,7 +23,7 @@ def end_with_input(database):
 
 def main():
     options = parse()
-    Writer.bare_texts = options.bare_texts
+    Writer.counted_texts = options.counted_texts
     database = Database()
     listener = socket.create_server((options.host, options.port))
     print(listener.getsockname()[1], flush=True)

@@ -34,9 +34,6 @@ class FixedReader(Reader):
     def scale(self):
         return self.u1()
 
-    def error_text(self):
-        return self.clr()
-
     def pointer(self):
         return int(any(self.raw(8)))
 

@@ -41,7 +41,7 @@ def clr(data):
 class Writer(bytearray):
     """A message under construction."""
 
-    bare_texts = False      # error texts without the length field, see options.py
+    counted_texts = False   # error texts with a length field, see options.py
 
     def u1(self, *values):
         self.extend(values)
@@ -150,7 +150,7 @@ class Reader:
             end = len(data)
         self.data, self.at = data, at
 
-    error_text = lf
+    error_text = clr
 
     def skip(self, pattern):
         """Reads fixed bytes of a call and insists on them."""

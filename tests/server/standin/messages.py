@@ -173,4 +173,4 @@ def write_error(w: Writer, code=0, text="", rows=0, cursor=0, offset=0, command=
         for error in batch:
             w.lf(error[2]).u1(0, 0)
     if code:
-        w.clr(text.encode()) if w.bare_texts else w.lf(text)
+        w.lf(text) if w.counted_texts else w.clr(text.encode())

@@ -25,7 +25,7 @@ class Options:
     redirects: int = 0
     resends: int = 1
     plain_errors: bool = False
-    bare_texts: bool = False
+    counted_texts: bool = False
     long_breaks: bool = False
     cut: int = 0
     delay: float = 0.0
@@ -52,7 +52,7 @@ HELP = {
     "redirects": "redirect this many connections to the same port before one is accepted",
     "resends": "ask this many times for the CONNECT packet again",
     "plain_errors": "errors without the markers that real servers send before them",
-    "bare_texts": "the text of an error as a plain byte string, as the recorded servers send it to their client",
+    "counted_texts": "the text of an error behind a length field; recorded servers send a plain byte string",
     "long_breaks": "answer a break with two markers instead of one",
     "cut": "largest payload of a DATA packet",
     "delay": "seconds to wait before each packet",
