@@ -20,6 +20,8 @@ target_compile_options(lumaris_options INTERFACE -Wall -Wextra
 if(LUMARIS_SANITIZE)
   add_compile_options(-fsanitize=${LUMARIS_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g)
   add_link_options(-fsanitize=${LUMARIS_SANITIZE})
+  # With checks in between, GCC 12 loses sight of what <regex> initialises.
+  add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
 endif()
 
 # room(<folder> [rooms it may include...])

@@ -67,7 +67,9 @@ public:
     }
 
 private:
-    static constexpr int MaxDepth = 1000;  // a text without end must not end the stack
+    // A text without end must not end the stack.
+    static constexpr int MaxDepth = 1000;
+    static constexpr int MaxBrackets = 250;  // each costs eight calls
 
     [[noreturn]] void Fail() const { throw EError(std::string(condition_.ErrorText())); }
 
@@ -192,7 +194,7 @@ private:
     }
 
     const TExpressionNode* Primary() {
-        if (++depth_ > MaxDepth) Fail();
+        if (++depth_ > MaxBrackets) Fail();
         const TExpressionNode* node = ReadPrimary();
         --depth_;
         return node;

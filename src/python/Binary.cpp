@@ -1,7 +1,5 @@
 // The types `binary`, a byte string that exports its buffer, and `point`, a pair of
 // coordinates.
-#include <structmember.h>
-
 #include "python/Errors.h"
 #include "python/Kinds.h"
 #include "python/Types.h"

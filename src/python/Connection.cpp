@@ -1,7 +1,5 @@
 #include "python/Connection.h"
 
-#include <structmember.h>
-
 #include <array>
 
 #include "access/ConnectionPool.h"

@@ -1,7 +1,5 @@
 #include "python/Cursor.h"
 
-#include <structmember.h>
-
 #include "base/Text.h"
 #include "python/Errors.h"
 #include "python/Kinds.h"

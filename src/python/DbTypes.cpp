@@ -1,7 +1,5 @@
 // The type objects of the DB-API, each a family of database types, and the special
 // numbers NaN and Infinity.
-#include <structmember.h>
-
 #include "base/Errors.h"
 #include "base/Text.h"
 #include "oracle/DataTypes.h"
@@ -141,7 +139,7 @@ PyTypeObject SpecificType = NewType("oracle.specific", sizeof(PyObject), "The ba
 PyTypeObject NaNType = [] {
     PyTypeObject type = SpecialNumber("oracle.NaN", "The type of `oracle.NaN`, which equals only itself.");
     type.tp_richcompare = CompareNaN;
-    type.tp_hash = PyObject_GenericHash;
+    type.tp_hash = PyBaseObject_Type.tp_hash;
     return type;
 }();
 

@@ -1,6 +1,4 @@
 // The items of `cursor.description`: sequences of seven values with names.
-#include <structmember.h>
-
 #include "base/Text.h"
 #include "python/Errors.h"
 #include "python/Types.h"

@@ -1,7 +1,5 @@
 #include "python/Pooling.h"
 
-#include <structmember.h>
-
 #include "base/Errors.h"
 #include "python/Errors.h"
 #include "python/Kinds.h"

@@ -3,6 +3,7 @@
 
 #define PY_SSIZE_T_CLEAN
 #include <Python.h>
+#include <structmember.h>  // before CPython 3.12 it relies on Python.h
 
 #include <string_view>
 #include <utility>

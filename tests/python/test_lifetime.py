@@ -1,6 +1,7 @@
 """Objects come and go in every order; nothing leaks; lost servers are survived."""
 
 import gc
+import os
 import pathlib
 import subprocess
 import sys
@@ -44,6 +45,7 @@ class LifetimeTest(DatabaseTest):
             time.sleep(0.01)
         self.assertEqual(self.sessions(), before)
 
+    @unittest.skipIf("ASAN_OPTIONS" in os.environ, "the sanitizer holds back what was freed")
     def test_memory_stays_flat(self):
         self.table("a number(9), b varchar2(100), c clob")
 

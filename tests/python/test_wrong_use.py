@@ -57,6 +57,8 @@ class WrongUseTest(DatabaseTest):
                   lambda: oracle.connection_pool, lambda: oracle.connection_pool[1], lambda: oracle.STRING,
                   lambda: oracle.Binary(b"x"), lambda: oracle.Point(1, 2), lambda: oracle.NaN, lambda: oracle.Infinity]
         outcomes = {"results": 0, "errors": 0}
+        for name, value in (("enabled", False), ("min_size", 0), ("max_size", 100), ("lifetime", 0), ("validate", False)):
+            self.addCleanup(setattr, oracle.connection_pool, name, value)
         self.enterContext(warnings.catch_warnings(action="ignore"))
         for _ in range(12000):
             if "connected=True" not in repr(self.connection):
@@ -81,7 +83,6 @@ class WrongUseTest(DatabaseTest):
                 outcomes["results"] += 1
             except (Exception, StopIteration):
                 outcomes["errors"] += 1
-        oracle.connection_pool.enabled = False
         gc.collect()
         self.assertGreater(min(outcomes.values()), 1000, outcomes)  # else nothing was tried
 

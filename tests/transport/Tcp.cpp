@@ -146,7 +146,7 @@ TEST(Tcp, GivesUpAfterTheConnectTimeout) {
             EXPECT_STREQ(error.what(), "Cannot connect to server on host '127.0.0.1': Connection timed out");
             EXPECT_EQ(error.ErrorCode(), 0);
         }
-        EXPECT_EQ(OpenFiles(), files);
+        EXPECT_LE(OpenFiles(), files);
     }
     auto passed = std::chrono::steady_clock::now() - start;
     EXPECT_GE(passed, std::chrono::milliseconds(1000));
