@@ -53,7 +53,8 @@ TOCICommand* TOraParamDesc::Command() const { return static_cast<TOCICommand*>(G
 TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
     size = std::max(size, 1);
     switch (dataType_) {
-        case fdtUnknown: case fdtString:  // NULL needs no type return {oci::TypeChar, size, true};
+        case fdtUnknown:  // a NULL
+        case fdtString: return {oci::TypeChar, size, true};
         case fdtFixedChar: return {oci::TypeFixedChar, size, true};
         case fdtWideString: return {oci::TypeChar, 2 * size, true};
         case fdtFixedWideChar: return {oci::TypeFixedChar, 2 * size, true};

@@ -60,6 +60,7 @@ public:
     std::vector<uint32_t> ExecuteModes;
     int LiveHandles = 0;
     int BindCount = 0;
+    std::map<std::string, int> BindTypes;  // by name: the last external type
     int PrefetchRows = 0;
     uint32_t TempLobs = 0;
 
@@ -357,6 +358,7 @@ private:
                                   uint16_t type, void* indicators, uint16_t* lengths, uint16_t*, uint32_t, uint32_t*, uint32_t) -> int32_t {
             ++current->BindCount;
             std::string key(static_cast<const char*>(name), size_t(nameSize));
+            current->BindTypes[key] = type;
             auto& binds = H(stmt).Binds;
             binds.remove_if([&](TBuffers& b) { return b.Name == key; });
             binds.push_back({key, static_cast<uint8_t*>(value), size, type, static_cast<uint8_t*>(indicators),

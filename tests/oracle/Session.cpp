@@ -125,6 +125,8 @@ TEST_F(Session, RepeatedStatementSendsOnlyValues) {
     EXPECT_EQ(inserted, (TCalls{"0null", "1xxx", "2xxxxxx"}));
     EXPECT_EQ(Server.Prepared.size(), 1u);
     EXPECT_EQ(Server.BindCount, 2);
+    // Not as CHAR, which the server would compare with blanks added.
+    EXPECT_EQ(Server.BindTypes["b"], oci::TypeChar);
     EXPECT_EQ(Server.Calls.size(), 3u);
     EXPECT_EQ(Server.ExecuteModes[0], uint32_t(oci::ModeCommitOnSuccess));
 }
