@@ -1,4 +1,7 @@
 // AES with keys of 16, 24 and 32 bytes. In the mode cmGCM it is AES-GCM.
+//
+// On processors without AES instructions it reads tables at places that depend on the key:
+// a program on the same processor could learn about the key from how long that takes.
 #pragma once
 
 #include "crypto/Ghash.h"

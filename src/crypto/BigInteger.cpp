@@ -176,6 +176,12 @@ TBigInteger TBigInteger::CreateFromString(std::string_view text, int radix) {
     return result;
 }
 
+TBigInteger TBigInteger::CreateFromBcd(const TBcd& value) {
+    TBigInteger result;
+    for (int i = 0; i < value.Precision && i < 64; ++i) result = result * 10 + value.Digit(i);
+    return result;
+}
+
 void TBigInteger::Normalize() {
     while (!words_.empty() && words_.back() == 0) words_.pop_back();
     if (words_.empty()) negative_ = false;
@@ -318,6 +324,13 @@ TBigInteger operator^(const TBigInteger& a, const TBigInteger& b) {
     result.Normalize();
     return result;
 }
+TBigInteger operator&(const TBigInteger& a, const TBigInteger& b) {
+    TBigInteger result = a.words_.size() < b.words_.size() ? a : b;
+    for (size_t i = 0; i < result.words_.size(); ++i) result.words_[i] = a.words_[i] & b.words_[i];
+    result.Normalize();
+    return result;
+}
+TBigInteger operator|(const TBigInteger& a, const TBigInteger& b) { return a ^ b ^ (a & b); }
 
 // ---------------------------------------------------------------- modular arithmetic
 

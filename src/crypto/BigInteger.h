@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/Bcd.h"
 #include "crypto/CryptoUtil.h"
 
 namespace lumaris {
@@ -28,6 +29,7 @@ public:
     // Digits and letters of either case, with a "-" in front and blanks around allowed.
     // heInvalidInputArgs for anything else, heNegativeUnderflow for "-0".
     static TBigInteger CreateFromString(std::string_view text, int radix = 10);
+    static TBigInteger CreateFromBcd(const TBcd& value);  // its digits, without sign and point
     // The least significant word first; for the arithmetic beneath.
     static TBigInteger CreateFromWords(std::span<const uint64_t> words);
 
@@ -62,6 +64,8 @@ public:
     TBigInteger operator<<(size_t bits) const;
     TBigInteger operator>>(size_t bits) const;
     friend TBigInteger operator^(const TBigInteger& a, const TBigInteger& b);
+    friend TBigInteger operator&(const TBigInteger& a, const TBigInteger& b);
+    friend TBigInteger operator|(const TBigInteger& a, const TBigInteger& b);
 
     friend bool operator==(const TBigInteger&, const TBigInteger&) = default;
     friend std::strong_ordering operator<=>(const TBigInteger& a, const TBigInteger& b);

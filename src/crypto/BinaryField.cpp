@@ -3,6 +3,7 @@
 #include <wmmintrin.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/HxErrors.h"
 #include "crypto/Carryless.h"
@@ -41,13 +42,12 @@ TBinaryField::TBinaryField(const TBigInteger& polynomial) {
     for (size_t bit = polynomial.BitCount(); bit-- > 0;)
         if (polynomial.TestBit(bit)) exponents_.push_back(bit);
     size_t terms = exponents_.size();
-    // The second term lies low enough for Reduce, as in every field in use.
-    if ((terms != 3 && terms != 5) || exponents_.back() != 0 || Degree() >= 64 * Words ||
-        Degree() - exponents_[1] < 64)
+    if ((terms != 3 && terms != 5) || exponents_.back() != 0 || Degree() >= 64 * Words)
         throw EHxError(heInvalidInputArgs);
 }
 
-// Folds the words above the degree down, each once for every lower term.
+// Folds the words above the degree down, each once for every lower term. In all fields in use
+// the second term lies so low that a word is gone then; else what comes back is folded again.
 TBinaryField::TElement TBinaryField::Reduce(TProduct& product) const {
     size_t degree = Degree();
     // Moves `word`, which stands at bit `position`, down to where x^degree equals the rest.
@@ -58,14 +58,14 @@ TBinaryField::TElement TBinaryField::Reduce(TProduct& product) const {
             if (target % 64) product[target / 64 + 1] ^= word >> (64 - target % 64);
         }
     };
-    for (size_t i = product.size() - 1; i > degree / 64; --i) {
-        uint64_t word = product[i];
-        product[i] = 0;
-        fold(word, 64 * i);
-    }
-    uint64_t word = product[degree / 64] >> degree % 64;
-    product[degree / 64] ^= word << degree % 64;
-    fold(word, degree);
+    for (size_t i = product.size() - 1; i > degree / 64; --i) do
+            fold(std::exchange(product[i], 0), 64 * i);
+        while (product[i]);
+    do {
+        uint64_t word = product[degree / 64] >> degree % 64;
+        product[degree / 64] ^= word << degree % 64;
+        fold(word, degree);
+    } while (product[degree / 64] >> degree % 64);
     TElement result;
     std::copy_n(product.begin(), Words, result.begin());
     return result;
@@ -96,7 +96,10 @@ TBinaryField::TElement TBinaryField::Inverse(const TElement& a) const {
             ++k;
         }
     }
-    return Square(result);
+    result = Square(result);
+    // Not so when the polynomial is a product of others: there is no field then.
+    if (Multiply(result, a) != TElement{1}) throw EHxError(heInvalidInputArgs);
+    return result;
 }
 
 TBinaryField::TElement TBinaryField::Enter(const TBigInteger& value) const {

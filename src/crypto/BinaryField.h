@@ -14,7 +14,7 @@ public:
     using TElement = std::array<uint64_t, Words>;
 
     // Bit i of the polynomial stands for x^i. heInvalidInputArgs unless 3 or 5 bits are set,
-    // the lowest among them, or when it is too long.
+    // the lowest among them, and when it is too long.
     explicit TBinaryField(const TBigInteger& polynomial);
 
     const std::vector<size_t>& Exponents() const { return exponents_; }  // highest first, 0 last
@@ -22,7 +22,7 @@ public:
 
     TElement Multiply(const TElement& a, const TElement& b) const;
     TElement Square(const TElement& a) const { return Multiply(a, a); }
-    TElement Inverse(const TElement& a) const;  // heInvalidInputArgs for 0
+    TElement Inverse(const TElement& a) const;  // heInvalidInputArgs when there is none
 
     TElement Enter(const TBigInteger& value) const;  // of any degree below twice the field's
     static TBigInteger Leave(const TElement& a) { return TBigInteger::CreateFromWords(a); }

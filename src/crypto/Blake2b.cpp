@@ -1,14 +1,15 @@
 #include "crypto/Blake2b.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace lumaris {
 
 namespace {
 
-constexpr uint64_t Start[8] = {0x6A09E667F3BCC908, 0xBB67AE8584CAA73B, 0x3C6EF372FE94F82B,
-                               0xA54FF53A5F1D36F1, 0x510E527FADE682D1, 0x9B05688C2B3E6C1F,
-                               0x1F83D9ABFB41BD6B, 0x5BE0CD19137E2179};
+constexpr uint64_t StartWords[8] = {0x6A09E667F3BCC908, 0xBB67AE8584CAA73B, 0x3C6EF372FE94F82B,
+                                    0xA54FF53A5F1D36F1, 0x510E527FADE682D1, 0x9B05688C2B3E6C1F,
+                                    0x1F83D9ABFB41BD6B, 0x5BE0CD19137E2179};
 constexpr uint8_t Orders[10][16] = {{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15},
                                     {14, 10, 4, 8, 9, 15, 13, 6, 1, 12, 0, 2, 11, 7, 5, 3},
                                     {11, 8, 12, 0, 5, 2, 15, 13, 10, 14, 3, 6, 7, 1, 9, 4},
@@ -28,9 +29,9 @@ void THash_Blake2b::SetDigestSize(size_t size) {
     Initialize();
 }
 
-void THash_Blake2b::Initialize() {
+void THash_Blake2b::Start() {
     waiting_ = length_ = 0;
-    std::memcpy(state_, Start, sizeof state_);
+    std::memcpy(state_, StartWords, sizeof state_);
     state_[0] ^= 0x01010000 ^ digestSize_;
 }
 
@@ -38,9 +39,9 @@ void THash_Blake2b::SetKey(TByteView key) {
     if (key.size() > 64) throw EError("Invalid input arguments");
     if (key.empty()) return;
     state_[0] ^= key.size() << 8;
-    TBytes block(key.begin(), key.end());
-    block.resize(Block);
-    Update(block);
+    std::memset(buffer_, 0, Block);
+    std::copy(key.begin(), key.end(), buffer_);
+    waiting_ = Block;
 }
 
 void THash_Blake2b::Update(TByteView data) {
@@ -64,12 +65,18 @@ void THash_Blake2b::Final(std::span<uint8_t> digest) {
     Initialize();
 }
 
+TBytes THash_Blake2b::Final() {
+    TBytes digest(digestSize_);
+    Final(std::span(digest));
+    return digest;
+}
+
 void THash_Blake2b::Compress(const uint8_t* block, bool last) {
     length_ += waiting_;
     uint64_t words[16], v[16];
     std::memcpy(words, block, sizeof words);
     std::memcpy(v, state_, sizeof state_);
-    std::memcpy(v + 8, Start, sizeof Start);
+    std::memcpy(v + 8, StartWords, sizeof StartWords);
     v[12] ^= length_;
     if (last) v[14] = ~v[14];
     for (int round = 0; round < 12; ++round) {

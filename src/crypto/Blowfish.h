@@ -32,7 +32,7 @@ private:
     void Encode(uint32_t& left, uint32_t& right) const;
     void Decode(uint32_t& left, uint32_t& right) const;
 
-    TSchedule schedule_;
+    TSchedule schedule_{};
     bool littleEndian_;
 };
 

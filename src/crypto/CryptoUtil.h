@@ -30,6 +30,7 @@ struct TWipingAllocator {
     }
     bool operator==(const TWipingAllocator&) const { return true; }
 };
+using TSecretBytes = std::vector<uint8_t, TWipingAllocator<uint8_t>>;
 
 // True when both hold the same bytes. Takes the same time wherever they differ.
 inline bool SafeEqual(TByteView a, TByteView b) {

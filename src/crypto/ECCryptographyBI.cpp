@@ -37,6 +37,11 @@ const THxECParameters& Checked(const THxECParameters& parameters) {
 THxECCryptographyBI::THxECCryptographyBI(THxECParameters parameters)
     : parameters_(std::move(parameters)), order_(Checked(parameters_).N) {}
 
+void THxECCryptographyBI::SetBasePoint() {
+    g_ = PointOf(DecodePoint(parameters_.G));
+    if (g_.IsInfinity) throw EHxError(heWrongEllipticCurvesParameters);
+}
+
 bool THxECCryptographyBI::Equals(const THxCustomECCryptography& other) const {
     if (typeid(other) != typeid(*this)) return false;
     const auto& curve = static_cast<const THxECCryptographyBI&>(other);
@@ -117,7 +122,9 @@ TBytes THxECCryptographyBI::Sign(TByteView hash, const THxECPrivateKey& key, con
     order_.Enter(d.data(), secret);
     order_.Enter(e.data(), DigestToNumber(hash));
     TEcdsaSignature signature;
-    while (signature.R.IsZero() || signature.S.IsZero()) {
+    for (int attempts = 0; signature.R.IsZero() || signature.S.IsZero(); ++attempts) {
+        // Next to impossible on a curve, but not with just any numbers from a key file.
+        if (attempts == 100) throw EHxError(heWrongEllipticCurvesParameters);
         TBigInteger nonce = RandomScalar();
         signature.R = MultiplyBase(nonce).X % parameters_.N;
         // s = (e + d * r) / k; the inverse of k is k^(N - 2).

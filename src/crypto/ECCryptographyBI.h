@@ -52,7 +52,7 @@ protected:
     // Curves come from outside too: heWrongEllipticCurvesParameters for impossible numbers.
     explicit THxECCryptographyBI(THxECParameters parameters);
     // The last step of construction. REQUIRES: the descendant can tell points of its curve
-    void SetBasePoint() { g_ = std::get<THxECPointBI>(DecodePoint(parameters_.G)); }
+    void SetBasePoint();
 
 private:
     TBigInteger RandomScalar() const;

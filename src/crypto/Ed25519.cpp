@@ -7,8 +7,8 @@
 #include <optional>
 
 #include "crypto/CryptoUtil.h"
+#include "crypto/Hash.h"
 #include "crypto/Modulus.h"
-#include "crypto/Sha2.h"
 
 namespace lumaris {
 
@@ -231,7 +231,8 @@ TBytes Ed25519Sign(TByteView message, const T32Bytes& seed, const T32Bytes& publ
     TBytes nonceHash = Hash({secret.Prefix, message});
     TOrder::TNumber nonce = order.Enter(nonceHash);
     SecureZero(nonceHash);
-    T32Bytes r = Encode(MultiplyBase(order.Leave(nonce)));
+    T32Bytes scalar = order.Leave(nonce), r = Encode(MultiplyBase(scalar));
+    SecureZero(scalar.data(), scalar.size());
     T32Bytes s = order.Leave(
         order.MultiplyAdd(order.Enter(Hash({r, publicKey, message})), order.Enter(secret.Scalar), nonce));
     TBytes signature(64);

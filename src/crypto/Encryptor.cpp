@@ -57,20 +57,14 @@ TBytes FromHexText(TByteView text, int type) {
 
 }  // namespace
 
-TQVEncryptor::TQVEncryptor() = default;
-TQVEncryptor::~TQVEncryptor() {
-    SecureZero(key_);
-    SecureZero(password_.data(), password_.size());
-}
-
 void TQVEncryptor::SetEncryptionAlgorithm(TQVEncryptionAlgorithm algorithm) {
     if (algorithm != algorithm_) cipher_.reset();
     algorithm_ = algorithm;
 }
 
 void TQVEncryptor::SetPassword(std::string_view password) {
-    if (password == password_ && key_.empty()) return;
-    password_ = password;
+    if (password == AsText(password_)) return;
+    password_.assign(password.begin(), password.end());
     key_.clear();
     cipher_.reset();
     PrepareCipher();
@@ -87,20 +81,21 @@ void TQVEncryptor::SetKey(TByteView key) {
 void TQVEncryptor::PrepareCipher() {
     if (!cipher_) {
         const TKind& kind = KindOf(algorithm_);
-        TBytes key = key_;
+        TSecretBytes key = key_;
         if (key.empty()) {
             if (password_.empty()) throw EError("Key is invalid. Set Key or Password first");
-            std::u16string text = Utf8ToUtf16(password_);
+            std::u16string text = Utf8ToUtf16(AsText(password_));
             TByteView bytes(reinterpret_cast<const uint8_t*>(text.data()), 2 * text.size());
             for (THxHashAlgorithm hash : {haSHA1, haMD5}) {
                 TBytes digest = CipherFactory::CreateHash(hash)->ComputeHash(bytes);
                 key.insert(key.end(), digest.begin(), digest.end());
+                SecureZero(digest);
             }
+            SecureZero(text.data(), bytes.size());
             key.resize(kind.Key);
         }
         auto cipher = CipherFactory::CreateCipherEx(kind.Cipher, TCipherMode::cmCBC);
         cipher->SetKey(key);
-        SecureZero(key);
         cipher_ = std::move(cipher);
     }
     cipher_->ClearIV();

@@ -11,7 +11,7 @@
 
 #include "base/HxTypes.h"
 #include "base/Variant.h"
-#include "crypto/HashAlgorithm.h"
+#include "crypto/CryptoUtil.h"
 #include "crypto/SymmetricAlgorithm.h"
 
 namespace lumaris {
@@ -38,8 +38,6 @@ public:
     // What happens to data whose hash is wrong: EInvalidHash, no data (ddtError), or nothing.
     TQVInvalidHashAction InvalidHashAction = TQVInvalidHashAction::ihFail;
 
-    TQVEncryptor();
-    ~TQVEncryptor();
     void SetEncryptionAlgorithm(TQVEncryptionAlgorithm algorithm);
     // Either gives the key. "Key is invalid. Set Key or Password first" for an empty password.
     void SetPassword(std::string_view password);
@@ -59,8 +57,7 @@ private:
 
     TQVEncryptionAlgorithm algorithm_ = TQVEncryptionAlgorithm::eaBlowfish;
     std::unique_ptr<TSymmetricAlgorithm> cipher_;
-    std::string password_;
-    TBytes key_;
+    TSecretBytes password_, key_;  // one of them is empty
 };
 
 }  // namespace lumaris

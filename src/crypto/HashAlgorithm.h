@@ -2,7 +2,6 @@
 // digest with Final, which also makes the object ready for the next message.
 #pragma once
 
-#include <algorithm>
 #include <memory>
 #include <span>
 
@@ -25,7 +24,7 @@ public:
     // Takes over the state of another object of the same class.
     virtual void CopyFrom(const THashAlgorithm& other) = 0;
 
-    TBytes Final();
+    virtual TBytes Final();
     TBytes ComputeHash(TByteView message);
 };
 
@@ -35,72 +34,5 @@ template <class T>
 std::unique_ptr<THashAlgorithm> MakeHash() {
     return std::make_unique<T>();
 }
-
-// Collects blocks of B bytes for THash::Compress(const uint8_t* data, size_t blocks),
-// and adds what every class must have. Final bytes: 0x80, zeros, the length in bits.
-template <class THash, size_t Digest, size_t B>
-class TBlockHash : public THashAlgorithm {
-public:
-    size_t HashSize() const override { return Digest; }
-    size_t BlockSize() const override { return B; }
-    std::unique_ptr<THashAlgorithm> Clone() const override { return std::make_unique<THash>(Self()); }
-    void CopyFrom(const THashAlgorithm& other) override { Self() = dynamic_cast<const THash&>(other); }
-
-    void Update(TByteView data) override {
-        size_t waiting = Waiting();
-        length_ += data.size();
-        if (waiting > 0) {
-            size_t taken = std::min(B - waiting, data.size());
-            if (taken > 0) std::memcpy(buffer_ + waiting, data.data(), taken);
-            if (waiting + taken < B) return;
-            Self().Compress(buffer_, 1);
-            data = data.subspan(taken);
-        }
-        if (size_t blocks = data.size() / B) {
-            Self().Compress(data.data(), blocks);
-            data = data.subspan(blocks * B);
-        }
-        if (!data.empty()) std::memcpy(buffer_, data.data(), data.size());
-    }
-
-protected:
-    void Restart() { length_ = 0; }
-    size_t Waiting() const { return size_t(length_ % B); }  // bytes that don't fill a block yet
-
-    // The trailer of MD5 and SHA: `bigEndian` tells the order of the length field, which
-    // fills an eighth of the block.
-    void Pad(bool bigEndian) {
-        uint64_t bits = length_ * 8;
-        size_t used = Waiting();
-        buffer_[used++] = 0x80;
-        if (used > B - B / 8) {
-            std::memset(buffer_ + used, 0, B - used);
-            Self().Compress(buffer_, 1);
-            used = 0;
-        }
-        std::memset(buffer_ + used, 0, B - used);
-        if (bigEndian)
-            StoreBE<uint64_t>(buffer_ + B - 8, bits);
-        else
-            Store<uint64_t>(buffer_ + B - 8, bits);
-        Self().Compress(buffer_, 1);
-    }
-
-    // The state's words in big-endian order, as many bytes as the digest holds.
-    template <class Word>
-    static void StoreState(std::span<uint8_t> digest, const Word* state) {
-        for (size_t i = 0; i < digest.size(); i += sizeof(Word)) {
-            Word word = SwapBytes(state[i / sizeof(Word)]);
-            std::memcpy(digest.data() + i, &word, std::min(sizeof word, digest.size() - i));
-        }
-    }
-
-private:
-    THash& Self() { return static_cast<THash&>(*this); }
-    const THash& Self() const { return static_cast<const THash&>(*this); }
-
-    uint64_t length_ = 0;
-    uint8_t buffer_[B];
-};
 
 }  // namespace lumaris

@@ -1,5 +1,7 @@
 #include "crypto/Hmac.h"
 
+#include <algorithm>
+
 #include "crypto/CryptoUtil.h"
 
 namespace lumaris {
@@ -8,8 +10,13 @@ THMAC::THMAC(THashFactory hash, TByteView key) {
     if (!hash) throw EError("Invalid input arguments");
     inner_ = hash();
     size_t size = std::max<size_t>(inner_->BlockSize(), 64);  // MD2 itself takes less at once
-    TBytes block = key.size() > size ? inner_->ComputeHash(key) : TBytes(key.begin(), key.end());
-    block.resize(size);
+    TBytes block(size);
+    if (key.size() > size) {
+        inner_->Update(key);
+        inner_->Final(std::span(block).first(inner_->HashSize()));
+    } else {
+        std::copy(key.begin(), key.end(), block.begin());
+    }
     outer_ = inner_->Clone();
     for (uint8_t& byte : block) byte ^= 0x36;
     inner_->Update(block);
@@ -17,12 +24,6 @@ THMAC::THMAC(THashFactory hash, TByteView key) {
     outer_->Update(block);
     SecureZero(block);
     hash_ = inner_->Clone();
-}
-
-// The states are as good as the key: they are overwritten.
-THMAC::~THMAC() {
-    for (auto* hash : {&inner_, &outer_, &hash_})
-        if (*hash) (*hash)->Initialize();
 }
 
 THMAC::THMAC(const THMAC& other)

@@ -9,7 +9,6 @@ namespace lumaris {
 class THMAC final : public THashAlgorithm {
 public:
     THMAC(THashFactory hash, TByteView key);
-    ~THMAC() override;
     using THashAlgorithm::Final;
 
     size_t HashSize() const override { return hash_->HashSize(); }

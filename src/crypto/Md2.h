@@ -5,17 +5,23 @@
 
 namespace lumaris {
 
-class THash_MD2 final : public TBlockHash<THash_MD2, 16, 16> {
+class THash_MD2 final : public THashAlgorithm {
 public:
-    THash_MD2() { Initialize(); }
     using THashAlgorithm::Final;
-    void Initialize() override;
+    size_t HashSize() const override { return Block; }
+    size_t BlockSize() const override { return Block; }
+    void Initialize() override { *this = {}; }
+    void Update(TByteView data) override;
     void Final(std::span<uint8_t> digest) override;
+    std::unique_ptr<THashAlgorithm> Clone() const override { return std::make_unique<THash_MD2>(*this); }
+    void CopyFrom(const THashAlgorithm& other) override { *this = dynamic_cast<const THash_MD2&>(other); }
 
 private:
-    friend TBlockHash;
-    void Compress(const uint8_t* data, size_t blocks);
-    uint8_t state_[48], checksum_[16];
+    static constexpr size_t Block = 16;
+    void Compress(const uint8_t* block);
+
+    uint8_t state_[3 * Block] = {}, checksum_[Block] = {}, buffer_[Block] = {};
+    size_t waiting_ = 0;  // bytes in the buffer
 };
 
 }  // namespace lumaris

@@ -7,7 +7,8 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <vector>
+
+#include "crypto/CryptoUtil.h"
 
 namespace lumaris {
 
@@ -95,7 +96,7 @@ inline void MultiplyWords(uint64_t* r, const uint64_t* a, const uint64_t* b, con
     constexpr size_t usual = 128;  // numbers of 8192 bits
     if (N) words = N;
     uint64_t local[N ? N : usual];
-    std::vector<uint64_t> large;
+    std::vector<uint64_t, TWipingAllocator<uint64_t>> large;
     uint64_t* m = local;
     if (N == 0 && words > usual) {
         large.resize(words);

@@ -1,8 +1,7 @@
-#include "crypto/Sha2.h"
-
 #include <bit>
 
 #include "crypto/Cpu.h"
+#include "crypto/Hash.h"
 #include "crypto/ShaHardware.h"
 
 #define INLINE inline __attribute__((always_inline))
@@ -77,61 +76,18 @@ __attribute__((target("bmi2"))) void CompressBmi2(uint64_t* state, const uint8_t
 
 }  // namespace
 
-template <size_t Digest>
-void TSha2Small<Digest>::Initialize() {
-    static constexpr uint32_t start224[] = {0xC1059ED8, 0x367CD507, 0x3070DD17, 0xF70E5939,
-                                            0xFFC00B31, 0x68581511, 0x64F98FA7, 0xBEFA4FA4};
-    static constexpr uint32_t start256[] = {0x6A09E667, 0xBB67AE85, 0x3C6EF372, 0xA54FF53A,
-                                            0x510E527F, 0x9B05688C, 0x1F83D9AB, 0x5BE0CD19};
-    this->Restart();
-    std::memcpy(state_, Digest == 28 ? start224 : start256, sizeof state_);
-}
-
-template <size_t Digest>
-void TSha2Small<Digest>::Final(std::span<uint8_t> digest) {
-    this->Pad(true);
-    this->StoreState(digest, state_);
-    Initialize();
-}
-
-template <size_t Digest>
-void TSha2Small<Digest>::Compress(const uint8_t* data, size_t blocks) {
+void TSha256::Compress(uint32_t* state, const uint8_t* data, size_t blocks) {
     if (Cpu().Sha)
-        hardware::Sha256Compress(state_, data, blocks);
+        hardware::Sha256Compress(state, data, blocks);
     else
-        CompressSha2(state_, data, blocks);
+        CompressSha2(state, data, blocks);
 }
 
-template <size_t Digest>
-void TSha2Large<Digest>::Initialize() {
-    static constexpr uint64_t start384[] = {0xCBBB9D5DC1059ED8, 0x629A292A367CD507, 0x9159015A3070DD17,
-                                            0x152FECD8F70E5939, 0x67332667FFC00B31, 0x8EB44A8768581511,
-                                            0xDB0C2E0D64F98FA7, 0x47B5481DBEFA4FA4};
-    static constexpr uint64_t start512[] = {0x6A09E667F3BCC908, 0xBB67AE8584CAA73B, 0x3C6EF372FE94F82B,
-                                            0xA54FF53A5F1D36F1, 0x510E527FADE682D1, 0x9B05688C2B3E6C1F,
-                                            0x1F83D9ABFB41BD6B, 0x5BE0CD19137E2179};
-    this->Restart();
-    std::memcpy(state_, Digest == 48 ? start384 : start512, sizeof state_);
-}
-
-template <size_t Digest>
-void TSha2Large<Digest>::Final(std::span<uint8_t> digest) {
-    this->Pad(true);
-    this->StoreState(digest, state_);
-    Initialize();
-}
-
-template <size_t Digest>
-void TSha2Large<Digest>::Compress(const uint8_t* data, size_t blocks) {
+void TSha512::Compress(uint64_t* state, const uint8_t* data, size_t blocks) {
     if (Cpu().Bmi2)
-        CompressBmi2(state_, data, blocks);
+        CompressBmi2(state, data, blocks);
     else
-        CompressSha2(state_, data, blocks);
+        CompressSha2(state, data, blocks);
 }
-
-template class TSha2Small<28>;
-template class TSha2Small<32>;
-template class TSha2Large<48>;
-template class TSha2Large<64>;
 
 }  // namespace lumaris

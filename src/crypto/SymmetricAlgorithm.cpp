@@ -4,6 +4,7 @@
 
 #include "base/HxErrors.h"
 #include "crypto/CryptoUtil.h"
+#include "crypto/Random.h"
 
 namespace lumaris {
 
@@ -15,7 +16,7 @@ constexpr size_t MaxBlock = 64;
 }  // namespace
 
 TSymmetricAlgorithm::TSymmetricAlgorithm(const char* name, TSizes sizes)
-    : iv_(sizes.Block), chain_(sizes.Block), name_(name), sizes_(sizes) {}
+    : iv_(sizes.Block), chain_(sizes.Block), name_(name), sizes_(sizes), keySize_(sizes.MaxKey) {}
 
 TSymmetricAlgorithm::~TSymmetricAlgorithm() { ClearIV(); }
 
@@ -49,8 +50,17 @@ void TSymmetricAlgorithm::SetKey(TByteView key) {
     if (!valid) throw EError(Format(InvalidKeySize, name_, sizes_.MinKey, sizes_.MaxKey));
     ExpandKey(key);
     keySet_ = true;
+    keySize_ = size;
     if (mode_ == TCipherMode::cmGCM) PrepareAuthKey();
 }
+
+void TSymmetricAlgorithm::GenerateKey() {
+    TBytes key = RandomBytes(keySize_);
+    SetKey(key);
+    SecureZero(key);
+}
+
+void TSymmetricAlgorithm::GenerateIV() { SetIV(RandomBytes(sizes_.Block)); }
 
 void TSymmetricAlgorithm::SetIV(TByteView iv) {
     if (iv.empty()) return;
@@ -65,7 +75,10 @@ void TSymmetricAlgorithm::IncrementCounter() {
     while (i-- > fixed && ++iv_[i] == 0) continue;
 }
 
-void TSymmetricAlgorithm::IncrementIV() { StoreBE<uint64_t>(&iv_[4], LoadBE<uint64_t>(&iv_[4]) + 1); }
+void TSymmetricAlgorithm::IncrementIV() {
+    if (iv_.size() < 12) throw EError("Invalid Initialization Vector");
+    StoreBE<uint64_t>(&iv_[4], LoadBE<uint64_t>(&iv_[4]) + 1);
+}
 
 // ---------------------------------------------------------------- modes
 

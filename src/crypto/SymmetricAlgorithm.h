@@ -35,9 +35,12 @@ public:
     // Sets the key and zeroes the IV. A key of another length is refused, and leaves
     // the cipher without any key.
     void SetKey(TByteView key);
+    // A random one, as long as the last key, or else the longest.
+    void GenerateKey();
 
     // 1 to BlockSize bytes; nothing when empty. Bytes beyond them keep their value.
     virtual void SetIV(TByteView iv);
+    void GenerateIV();  // a random block
     void ClearIV();
 
     // Starts again from the IV.
@@ -63,7 +66,7 @@ public:
 
     // The next value of the counter; in cmGCM only its last four bytes count.
     virtual void IncrementCounter();
-    // SSH's packet counter: the 64-bit number in bytes 4 to 11 of the IV.
+    // SSH's packet counter: the 64-bit number in bytes 4 to 11 of the IV. For large blocks.
     void IncrementIV();
 
 protected:
@@ -105,6 +108,7 @@ private:
     TSizes sizes_;
     TCipherMode mode_ = TCipherMode::cmCBC;
     bool keySet_ = false;
+    size_t keySize_;
     TBytes expectedTag_;
 };
 

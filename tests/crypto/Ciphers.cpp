@@ -147,6 +147,8 @@ TEST(CipherModes, KeysAndInitialValues) {
     EXPECT_EQ(message([&] { aes.SetIV(TBytes(17)); }), "Invalid Initialization Vector");
     EXPECT_EQ(message([&] { aes.GetTag(); }), "GCM mode must be used");
 
+    EXPECT_EQ(message([&] { TCipher_1DES().IncrementIV(); }), "Invalid Initialization Vector");
+
     // A new key forgets the IV.
     TBytes expected(16);
     aes.SetKey(TBytes(16));
@@ -155,6 +157,19 @@ TEST(CipherModes, KeysAndInitialValues) {
     aes.SetKey(TBytes(16));
     aes.Encrypt(data);
     EXPECT_EQ(data, expected);
+
+    // Random keys and IVs differ each time.
+    aes.GenerateKey();
+    aes.Encrypt(data);
+    aes.Reset();
+    aes.Decrypt(data);
+    EXPECT_EQ(data, expected);
+    TBytes other = data;
+    aes.Reset();
+    aes.Encrypt(data);
+    aes.GenerateIV();
+    aes.Encrypt(other);
+    EXPECT_NE(data, other);
 }
 
 TEST(Rc4, TheStreamGoesOnUntilReset) {

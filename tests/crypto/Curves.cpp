@@ -1,5 +1,6 @@
 // Curves against the laws of their groups, published examples and another implementation.
 #include "Support.h"
+#include "crypto/BinaryField.h"
 #include "crypto/ECCryptographyBI.h"
 #include "crypto/ECCryptographyX25519.h"
 #include "crypto/ECCurves.h"
@@ -209,12 +210,46 @@ TEST(Curves, ImpossibleParametersAreRefused) {
     EXPECT_EQ(code([](auto& p) { p.P = p.P << 4096; }), heWrongEllipticCurvesParameters);
     EXPECT_EQ(code([](auto& p) { p.N = p.N - 1; }), heWrongEllipticCurvesParameters);
     EXPECT_EQ(code([](auto& p) { p.G.back() ^= 1; }), heWrongECPointFormat);
+    EXPECT_EQ(code([](auto& p) { p.G = {0}; }), heWrongEllipticCurvesParameters);
     EXPECT_EQ(code([](auto& p) { p.P = p.P - 2; }), heWrongECPointFormat);
+}
+
+// A peer may send the point whose double is infinity.
+TEST(Curves, APointOfOrderTwo) {
+    auto owner = CreateCurve(sect233k1);
+    auto& curve = dynamic_cast<THxECCryptographyBI&>(*owner);
+    const THxECPointBI point{0, 1};
+    EXPECT_TRUE(curve.IsPointOnCurve(point));
+    EXPECT_EQ(curve.Multiply(point, 3), point);
+    EXPECT_EQ(CodeOf([&] { curve.MulPoint(point, TBigInteger(2)); }), hePointInfinitive);
+}
+
+// x^4 + x + 1 makes a field of 16 elements, in which 2 goes through all but 0. x^4 + x^2 + 1
+// is a square.
+TEST(BinaryField, SmallFields) {
+    using TElement = TBinaryField::TElement;
+    TBinaryField field(0b10011);
+    uint64_t power = 1;
+    for (int expected : {2, 4, 8, 3, 6, 12, 11, 5, 10, 7, 14, 15, 13, 9, 1}) {
+        TElement inverse = field.Inverse({power});
+        EXPECT_EQ(field.Multiply({power}, inverse), TElement{1});
+        power = field.Multiply({power}, {2})[0];
+        EXPECT_EQ(power, uint64_t(expected));
+    }
+    EXPECT_EQ(CodeOf([&] { field.Inverse({}); }), heInvalidInputArgs);
+    EXPECT_EQ(CodeOf([] { TBinaryField(0b10101).Inverse({0b111}); }), heInvalidInputArgs);
+    for (int terms : {0b1, 0b11, 0b1111, 0b1110})
+        EXPECT_EQ(CodeOf([&] { TBinaryField{terms}; }), heInvalidInputArgs);
 }
 
 TEST(X25519, PublishedExamples) {
     for (auto& line : ReadVectors("x25519.txt"))
         EXPECT_EQ(Hex(X25519ScalarMult(Bytes32(line[0]), Bytes32(line[1]))), line[2]);
+    // Points of small order give nothing but zeros, whatever the scalar.
+    for (const char* point : {"e0eb7a7c3b41b8ae1656e3faf19fc46ada098deb9c32b1fd866205165f49b800",
+                              "5f9c95bca3508c24b1d0b1559c83ef5b04445cc4581c8e86d8224eddd09f1157",
+                              "ecffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f"})
+        EXPECT_EQ(X25519ScalarMult({77}, Bytes32(point)), T32Bytes{}) << point;
     // A thousand rounds: each takes the last result as the scalar, the last scalar as the point.
     T32Bytes k{9}, u{9};
     for (int i = 0; i < 1000; ++i) {

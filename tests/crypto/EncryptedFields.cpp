@@ -1,6 +1,6 @@
 #include "Support.h"
 #include "crypto/Encryptor.h"
-#include "crypto/Sha1.h"
+#include "crypto/Hash.h"
 
 using namespace lumaris;
 using enum TQVEncryptionAlgorithm;

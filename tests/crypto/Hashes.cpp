@@ -96,6 +96,7 @@ TEST(Blake2b, SizesAndKeys) {
             results.push_back(Hex(hash.ComputeHash(message)));
         }
     }
+    EXPECT_EQ(hash.HashSize(), 64u);  // whatever the digest's size
     EXPECT_THROW(hash.SetKey(TBytes(65)), EError);
     std::vector<std::string> answers = AskPeer(questions);
     SKIP_WITHOUT_PEER(answers, questions);

@@ -80,6 +80,15 @@ TEST(BigInteger, Bytes) {
     EXPECT_EQ(CodeOf([] { TBigInteger(-1).GetBytes(); }), heNegativeUnderflow);
 }
 
+TEST(BigInteger, BitsAndPackedDigits) {
+    TBigInteger a = Number("F0F0000000000000000F", 16), b = Number("FF00FF", 16);
+    EXPECT_EQ((a & b).ToString(16), "F");
+    EXPECT_EQ((a | b).ToString(16), "F0F00000000000FF00FF");
+    EXPECT_EQ((a ^ b).ToString(16), "F0F00000000000FF00F0");
+    EXPECT_EQ(TBigInteger::CreateFromBcd(BcdFromText("-12345678901234567890123456789.05")).ToString(),
+              "1234567890123456789012345678905");
+}
+
 TEST(BigInteger, SignsOfDivision) {
     EXPECT_EQ(TBigInteger(-7) / 2, -3);
     EXPECT_EQ(TBigInteger(7) / -2, -3);

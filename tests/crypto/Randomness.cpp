@@ -8,7 +8,12 @@ using namespace lumaris;
 
 // Servers fork after they have loaded the module.
 TEST(Random, AForkedProcessDrawsOtherBytes) {
-    RandomBytes(16);
+    TBytes first(16), second(16);
+    for (TBytes* bytes : {&first, &second}) {
+        DefaultRandom.Randomize(TBytes{1});
+        DefaultRandom.Random(*bytes);
+    }
+    EXPECT_NE(first, second);
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);
     pid_t child = ::fork();
