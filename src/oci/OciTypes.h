@@ -40,9 +40,11 @@ enum TExternalType : uint16_t {
     TypeBinaryDouble = 22,
     TypeRaw = 23,
     TypeLongRaw = 24,
+    TypeUndefined = 25,
     TypeUnsigned = 68,    // like TypeInteger, unsigned
     TypeFixedChar = 96,
     TypeRowId = 104,
+    TypeLabel = 106,
     TypeObject = 108,
     TypeRef = 110,
     TypeClob = 112,

@@ -47,6 +47,7 @@ public:
     bool RawAsText = true;         // 1019
     bool NumbersAsText = false;    // 1020
     bool TemporaryLobs = false;    // 1026: LOB parameters are sent ahead of the statement
+    bool TrimFixedText = false;    // CHAR output parameters lose the blanks at their end
     bool OnlyIntegers = false;     // 1056: NUMBER becomes an integer or a double
     bool NamedNotation = false;    // 1068: procedure calls name their arguments
     int32_t LobPrefetchSize = 32768;  // 1070: LOBs up to this size come with their rows

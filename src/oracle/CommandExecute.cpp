@@ -19,7 +19,7 @@ namespace {
 constexpr int32_t MaxLongSize = 0x7FFFFFFF;
 
 bool IsInput(TParamDirection type) { return type == pdUnknown || type == pdInput || type == pdInputOutput; }
-bool IsOutput(TParamDirection type) { return type != pdInput; }
+bool IsOutput(TParamDirection type) { return type == pdOutput || type == pdInputOutput || type == pdResult; }
 
 }  // namespace
 
@@ -56,6 +56,9 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
         throw EError(Format("%s parameter must be array with length %d", param.GetName(), BatchIters));
     }
     param.PrepareObjects(svcCtx_);
+    // Texts and bytes of the last run don't go back to the server.
+    const bool isOutput = param.GetParamType() == pdOutput || param.GetParamType() == pdResult;
+    if (isOutput && param.form_.HasLength) std::fill(param.indicators_.begin(), param.indicators_.end(), int16_t(-1));
     if (param.bindHandle_) return;
 
     const TOciTable& api = svcCtx_->API;
@@ -114,6 +117,9 @@ void TOCICommand::ExecutePrepared() {
     bool commitsItself = autoCommit;
     for (size_t i = 0; i < Params().Count(); ++i) {
         if (!IsLobType(Param(i).GetDataType()) || !IsInput(Param(i).GetParamType())) continue;
+        if (!TemporaryLobs && Param(i).GetParamType() == pdInputOutput) {
+            throw EError("Lob parameter should be Input or Output");
+        }
         if (TemporaryLobs) WriteLobs(Param(i), true);
         else commitsItself = false;  // the contents follow the statement
     }
@@ -189,9 +195,10 @@ void TOCICommand::ReadOutputs() {
     for (size_t i = 0; i < Params().Count(); ++i) {
         TOraParamDesc& param = Param(i);
         if (IsLongType(param.GetDataType())) param.pieces_.Finish();
+        if (IsOutput(param.GetParamType())) param.TrimFixedText(TrimFixedText);
         if (!IsLobType(param.GetDataType())) continue;
         if (!TemporaryLobs && IsInput(param.GetParamType())) WriteLobs(param, false);
-        if (!IsOutput(param.GetParamType()) || param.GetParamType() == pdUnknown) continue;
+        if (!IsOutput(param.GetParamType())) continue;
         for (int32_t item = 0; item < std::max(param.GetArraySize(), 1); ++item) {
             if (!param.GetItemNull(item)) param.GetItemLob(item)->ReadLob();
         }

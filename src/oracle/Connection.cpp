@@ -1,5 +1,6 @@
 #include "oracle/Connection.h"
 
+#include <algorithm>
 #include <set>
 
 #include "base/Text.h"
@@ -65,6 +66,9 @@ TSvcCtxRef TOCIConnection::MakeSvcCtx() const {
 
 void TOCIConnection::Connect(const std::string& connectString) {
     if (Connected) return;
+    for (std::string* file : {&SSLOptions.Key, &SSLOptions.Cert, &SSLOptions.CA}) {
+        std::replace(file->begin(), file->end(), '\\', '/');
+    }
     svcCtx_ = MakeSvcCtx();
     try {
         Logon();

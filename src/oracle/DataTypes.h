@@ -37,6 +37,11 @@ enum TOraDBType : uint16_t {
 
 constexpr bool IsLobType(uint16_t type) { return (type >= fdtOraBlob && type <= fdtWideOraClob) || type == fdtNClob; }
 constexpr bool IsLongType(uint16_t type) { return type >= fdtBlob && type <= fdtWideMemo; }
+// The record knows of them whether they are NULL, and nothing else.
+constexpr bool IsOpaqueType(uint16_t type) {
+    return (type >= fdtObject && type <= fdtTable) || type == fdtXML || type == fdtUndefined || type == fdtAnyData ||
+           (type >= fdtBFile && type <= fdtLabel);
+}
 constexpr bool IsNationalType(uint16_t type) { return type >= fdtFixedNChar && type <= fdtNClob; }
 
 }  // namespace lumaris

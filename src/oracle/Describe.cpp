@@ -36,13 +36,21 @@ uint16_t SubDataTypeOf(uint16_t dbType) {
         case dbtBlob: return fdtOraBlob;
         case dbtClob: return fdtOraClob;
         case dbtNClob: return fdtNClob;
+        case dbtBFile: return fdtBFile;
+        case dbtCFile: return fdtCFile;
         case dbtLong: return fdtMemo;
         case dbtRaw: return fdtVarBytes;
         case dbtLongRaw: return fdtBlob;
         case dbtRowId: return fdtRowId;
         case dbtURowId: return fdtURowId;
         case dbtCursor: return fdtCursor;
+        case dbtObject: return fdtObject;
+        case dbtReference: return fdtReference;
+        case dbtXML: return fdtXML;
+        case dbtAnyData: return fdtAnyData;
+        case dbtLabel: return fdtLabel;
         case dbtBoolean: return fdtBoolean;
+        case dbtUndefined: return fdtUndefined;
         default: return 0;
     }
 }
@@ -68,6 +76,9 @@ uint16_t TOCICommand::GetDefaultFieldType(uint16_t dbType, int32_t length, int32
         case dbtIntervalDS: return AllAsText || connection.IntervalsAsText ? text : uint16_t(fdtIntervalDS);
         case dbtBlob: return fdtOraBlob;
         case dbtClob: case dbtNClob: return connection.UseUnicode && connection.UnicodeLobs ? fdtWideOraClob : fdtOraClob;
+        case dbtBFile: case dbtCFile: case dbtObject: case dbtReference: case dbtXML: case dbtAnyData: case dbtLabel:
+        case dbtUndefined:
+            return SubDataTypeOf(dbType);
         case dbtLong: return memo;
         case dbtRaw: return AllAsText || RawAsText ? text : uint16_t(fdtVarBytes);
         case dbtLongRaw: return fdtBlob;

@@ -70,11 +70,17 @@ TOCIRecordSet::TColumn TOCIRecordSet::PlanColumn(const TQVFieldDesc& field) cons
         case fdtIntervalYM: return {&field, oci::TypeIntervalYMBytes, 5};
         case fdtIntervalDS: return {&field, oci::TypeIntervalDSBytes, 11};
         case fdtBoolean: return {&field, oci::TypeBoolean, 2};
-        case fdtMemo: case fdtWideMemo: return {&field, oci::TypeLong, 0};
-        case fdtBlob: return {&field, oci::TypeLongRaw, 0};
+        case fdtMemo: case fdtWideMemo: return {&field, oci::TypeLong, InPieces};
+        case fdtBlob: return {&field, oci::TypeLongRaw, InPieces};
         case fdtOraBlob: return {&field, oci::TypeBlob, sizeof(void*), inBuffer, &T::StoreLobs};
         case fdtOraClob: case fdtWideOraClob: return {&field, oci::TypeClob, sizeof(void*), inBuffer, &T::StoreLobs};
         case fdtCursor: return {&field, oci::TypeCursor, sizeof(void*), inBuffer, &T::StoreCursors};
+        case fdtObject: case fdtArray: case fdtTable: case fdtXML: case fdtAnyData: return {&field, oci::TypeObject, NullOnly};
+        case fdtReference: return {&field, oci::TypeRef, NullOnly};
+        case fdtBFile: return {&field, oci::TypeBFile, NullOnly};
+        case fdtCFile: return {&field, oci::TypeCFile, NullOnly};
+        case fdtLabel: return {&field, oci::TypeLabel, NullOnly};
+        case fdtUndefined: return {&field, oci::TypeUndefined, NullOnly};
         default: throw EError("Data type is not supported");
     }
 }
@@ -85,7 +91,7 @@ void TOCIRecordSet::PlanColumns() {
     for (const auto& field : FieldDescs()) {
         if (field->FieldDescKind != fdkData || field->HasParent()) continue;
         TColumn& column = columns_.emplace_back(PlanColumn(static_cast<TQVFieldDesc&>(*field)));
-        if (column.ValueSize == 0) column.Pieces = std::make_unique<TPieceReader>();
+        if (column.ValueSize == InPieces) column.Pieces = std::make_unique<TPieceReader>();
         if (column.BufferOffset < 0) continue;
         column.BufferOffset = rowSize_ + LengthSize;
         rowSize_ += (LengthSize + column.ValueSize + 1) & ~1;
@@ -115,7 +121,7 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
     const uint32_t itemSize = uint32_t(BlockMan().ItemSize());
     uint8_t* record = BlockMan().Record(block, 0);
     const bool inBuffer = column.BufferOffset >= 0;
-    const bool inPieces = column.ValueSize == 0;
+    const bool inPieces = column.ValueSize == InPieces, nullOnly = column.ValueSize == NullOnly;
     constexpr int32_t maxLongSize = 0x7FFFFFFF;
 
     uint8_t* value = inBuffer ? &fetchBuffer_[column.BufferOffset] : field.Value(record);
@@ -124,8 +130,8 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
                                             : nullptr;
     void* define = nullptr;
     command.Check(svcCtx.API.OCIDefineByPos(command.GetCursor()->GetOCIStmt(), &define, svcCtx.ErrorHandle(),
-                                            uint32_t(field.ActualFieldNo), inPieces ? nullptr : value,
-                                            inPieces ? maxLongSize : column.ValueSize, column.ExternalType,
+                                            uint32_t(field.ActualFieldNo), inPieces || nullOnly ? nullptr : value,
+                                            inPieces ? maxLongSize : nullOnly ? 0 : column.ValueSize, column.ExternalType,
                                             record + field.NullOffset, inPieces ? nullptr : lengths, nullptr,
                                             inPieces ? oci::ModeDynamic : uint32_t(oci::ModeDefault)));
     if (inPieces) {

@@ -83,7 +83,9 @@ TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
         case fdtOraBlob: return {oci::TypeBlob, sizeof(void*)};
         case fdtOraClob: case fdtWideOraClob: case fdtNClob: return {oci::TypeClob, sizeof(void*)};
         case fdtCursor: return {oci::TypeCursor, 0};
-        default: throw EError("Unknown data type");
+        case fdtBFile: return {oci::TypeBFile, 0};  // only NULL
+        case fdtCFile: return {oci::TypeCFile, 0};
+        default: throw EError(IsOpaqueType(dataType_) ? "unsupported value type" : "Unknown data type");
     }
 }
 
@@ -260,6 +262,20 @@ int32_t TOraParamDesc::TakePiece(void* context, void*, uint32_t item, uint32_t, 
     return oci::ContinueCode;
 }
 
+// CHAR values come filled up with blanks to the end of the slot. Those behind the described
+// size, which the slot may exceed, are no part of the value.
+void TOraParamDesc::TrimFixedText(bool all) {
+    if (dataType_ != fdtFixedChar && dataType_ != fdtFixedWideChar) return;
+    const size_t kept = all ? 0 : size_t(std::max(size_, 0));
+    for (size_t i = 0; i < lengths_.size(); ++i) {
+        const uint8_t* text = Slot(int32_t(i));
+        size_t length = lengths_[i];
+        auto last = [&] { return IsWideText() ? Load<char16_t>(text + 2 * (length - 1)) : char16_t(text[length - 1]); };
+        while (length > kept && (last() == u' ' || last() == 0)) --length;
+        lengths_[i] = uint16_t(length);
+    }
+}
+
 // --- Setters ---
 
 void TOraParamDesc::SetItem(int32_t index, const void* value, size_t size) {
@@ -416,6 +432,7 @@ TVariant TOraParamDesc::GetItemValue(int32_t index) {
             return IntervalToText({slot, size_t(form_.ItemSize)});
         case fdtBoolean: return Load<int32_t>(slot) != 0;
         case fdtCursor: return objects_.empty() ? TVariant() : TVariant(objects_[index]);
+        case fdtBFile: case fdtCFile: throw EError("unsupported value type");
         default: break;
     }
     if (!IsObjectValue() || !objects_[index]) return {};

@@ -78,6 +78,7 @@ private:
     void SetItemWithLength(int32_t index, const void* value, size_t size, size_t length);
     void ChooseDataType(const TVariant& value);
     TOraCursor& ItemCursor(int32_t index);
+    void TrimFixedText(bool all);  // of output values; else behind the size only
     void FreeLobs();  // on the server; the values stay
     // Brings what the objects say into slots and indicators, before a bind.
     void PrepareObjects(const TSvcCtxRef& svcCtx);

@@ -209,8 +209,14 @@ void TOCICommand::SetArgumentType(TOraParamDesc& param, uint32_t type, const TAr
         case 100: set(fdtFloat, fdtBinaryFloat); break;
         case 101: set(fdtFloat, fdtBinaryDouble); break;
         case 102: case 116: set(fdtCursor); break;
+        case 108: set(fdtObject); break;
+        case 110: set(fdtReference); break;
         case 112: set(fdtOraClob); break;
         case 113: set(fdtOraBlob); break;
+        case 114: set(fdtBFile); break;
+        case 115: set(fdtCFile); break;
+        case 122: set(fdtTable); break;
+        case 123: set(fdtArray); break;
         case 187: set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStamp)); break;
         case 188: set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStampTZ)); break;
         case 232: set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStampLTZ)); break;

@@ -1,6 +1,7 @@
 #include "oracle/RecordSet.h"
 
 #include "oracle/Connection.h"
+#include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/Number.h"
 
@@ -98,6 +99,11 @@ void TOCIRecordSet::Describe() {
     if (FieldDescs().empty()) InitFields();
 }
 
+void TOCIRecordSet::SetRightTrimFixedText(bool on) {
+    TQVRecordSet::SetRightTrimFixedText(on);
+    Command().TrimFixedText = on;
+}
+
 bool TOCIRecordSet::RowsReturn() { return Command().RowsReturn(); }
 
 // A block that was given back a cursor, as an implicit result or in a parameter, is read
@@ -155,6 +161,8 @@ TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, c
     switch (kind.DataType) {
         case fdtTimeStamp: case fdtTimeStampTZ: case fdtTimeStampLTZ: return OraDateToSQLTimeStamp({data, length});
         case fdtNumber: return TOCINumber::ToReal(OCINumberBytes(data));
+        case fdtIntervalYM: return IntervalToText({data, 5});
+        case fdtIntervalDS: return IntervalToText({data, 11});
         default: break;
     }
     TValueKind generic = kind;

@@ -45,6 +45,7 @@ public:
 
     bool RowsReturn() override;
     void FetchAll() override;
+    void SetRightTrimFixedText(bool on) override;  // of output parameters too
 
     void GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const override;
     void PutDateToBuf(uint8_t* slot, const void* source, bool hasParent, TDateFormat format) const override;
@@ -69,10 +70,11 @@ private:
     // The rows of a block that has been filled.
     struct TRows;
     using TConvert = void (TOCIRecordSet::*)(const TColumn& column, const TRows& rows);
+    enum TColumnSize : int32_t { InPieces = 0, NullOnly = -1 };
     struct TColumn {
         const TQVFieldDesc* Field;
         uint16_t ExternalType;
-        int32_t ValueSize;       // 0: piece by piece
+        int32_t ValueSize;       // InPieces, NullOnly or bytes
         int32_t BufferOffset = -1;  // in a row of the fetch buffer: a 2-byte length and the value
         TConvert Convert = nullptr;
         // Of a column that comes in pieces, while its rows are fetched.

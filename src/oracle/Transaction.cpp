@@ -36,6 +36,7 @@ void TOCITransaction::StartTransaction() {
     }
     if (!Name.empty()) options += (options.empty() ? "NAME " : " NAME ") + TSQLInfo::QuoteLiteral(Name);
     if (!options.empty()) connection.ExecuteInternalSQL("begin SET TRANSACTION " + options + "; end;");
+    transactionId_ = AskTransactionId(true);
     Active = true;
 }
 
@@ -65,8 +66,9 @@ void TOCITransaction::RollbackToSavepoint(const std::string& name) {
     Connection().ExecuteInternalSQL("ROLLBACK TO SAVEPOINT " + CheckIdentifier(name));
 }
 
-std::string TOCITransaction::AskTransactionId() {
-    return Connection().QueryText("begin  :result := sys.dbms_transaction.local_transaction_id; end;");
+std::string TOCITransaction::AskTransactionId(bool activate) {
+    const char* argument = activate ? "(true)" : "";
+    return Connection().QueryText(Format("begin  :result := sys.dbms_transaction.local_transaction_id%s; end;", argument));
 }
 
 bool TOCITransaction::DetectInTransaction(bool canActivate) {

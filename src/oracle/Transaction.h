@@ -30,7 +30,8 @@ public:
 private:
     TOCIConnection& Connection() const;
     void End(bool commit);
-    std::string AskTransactionId();
+    // The server opens a transaction when there is none, if it is told to.
+    std::string AskTransactionId(bool activate = false);
 
     std::string transactionId_;  // of the transaction that the server has open, once asked for
 };

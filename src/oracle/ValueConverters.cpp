@@ -3,6 +3,7 @@
 #include <cstring>
 #include <limits>
 
+#include "base/SharedObject.h"
 #include "base/Text.h"
 #include "memdata/StringHeap.h"
 #include "oracle/DataTypes.h"
@@ -184,6 +185,13 @@ TConvertStatus FromTextType(TConvertInfo& info) {
     }
 }
 
+// Large values of the common types and of Oracle's are the same objects.
+TConvertStatus ShareObject(TConvertInfo& info) {
+    auto* source = static_cast<const uint8_t*>(info.Source);
+    SetSlotObject(static_cast<uint8_t*>(info.Dest), TRef<TSharedObject>(SlotObject(source)));
+    return csSuccess;
+}
+
 }  // namespace
 
 std::string NumberToText(TByteView number) {
@@ -216,6 +224,10 @@ int64_t NumberToTenThousandths(TByteView number) {
 
 const std::vector<TOnDemandConverter>& ValueConverters() {
     static const std::vector<TOnDemandConverter> table = {
+        {fdtOraBlob, fdtBlob, ShareObject, ShareObject}, {fdtBlob, fdtOraBlob, ShareObject, ShareObject},
+        {fdtOraClob, fdtMemo, ShareObject, ShareObject}, {fdtMemo, fdtOraClob, ShareObject, ShareObject},
+        {fdtWideOraClob, fdtWideMemo, ShareObject, ShareObject}, {fdtWideMemo, fdtWideOraClob, ShareObject, ShareObject},
+        {fdtNClob, fdtMemo, ShareObject, ShareObject}, {fdtMemo, fdtNClob, ShareObject, ShareObject},
         {fdtNumber, fdtInt8, ToInteger<int8_t, int16_t>, FromInteger<int8_t, int16_t>},
         {fdtNumber, fdtUInt8, ToInteger<uint8_t, uint16_t>, FromInteger<uint8_t, uint16_t>},
         {fdtNumber, fdtInt16, ToInteger<int16_t, int16_t>, FromInteger<int16_t, int16_t>},

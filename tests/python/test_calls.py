@@ -22,6 +22,27 @@ class CallsTest(DatabaseTest):
         day = datetime.datetime(2024, 2, 28)
         self.assertEqual(self.cursor.callproc("plus_day", (None, day)), (day + datetime.timedelta(1), day))
 
+    def test_overloads_are_told_by_number(self):
+        heads = ["procedure p(a number, b out varchar2)", "procedure p(a varchar2, b out varchar2, c in out char)"]
+        self.routine(f"package pkg is {heads[0]}; {heads[1]}; end;")
+        self.routine(f"package body pkg is {heads[0]} is begin b := 'number'; end; "
+                     f"{heads[1]} is begin b := 'text'; c := c || '!'; end; end;")
+        self.assertEqual(self.cursor.callproc("pkg.p", (1, None)), (1.0, "number"))
+        self.assertEqual(self.cursor.callproc("pkg.p:2", ("1", None, "ab")), ("1", "text", "ab!"))
+        with self.assertRaises(oracle.OperationalError) as caught:
+            self.cursor.callproc("pkg.p:3", (1, None))
+        self.assertEqual(caught.exception.error_code, "4043")
+
+    def test_code_that_does_not_compile_is_told_of(self):
+        with self.assertRaises(oracle.OperationalError) as caught:
+            self.routine("procedure wrong is begin oops end;")
+        self.assertEqual(caught.exception.error_code, "24344")
+
+    def test_an_output_is_not_sent(self):
+        self.routine("procedure greet(who out varchar2) is begin who := nvl(who, 'nobody'); end;")
+        for _ in range(2):
+            self.assertEqual(self.cursor.callproc("greet", ("me",)), ("nobody",))
+
     def test_without_parameters(self):
         self.routine("procedure nothing is begin null; end;")
         self.assertIsNone(self.cursor.callproc("nothing"))

@@ -45,6 +45,27 @@ class ValuesTest(DatabaseTest):
         self.cursor.execute(f"insert into t values ({marks})", [None, None, "", "", b"", None, None, None, None])
         self.assertEqual(self.query("select * from t"), [(None,) * len(kinds)] * 2)
 
+    def test_columns_without_a_python_form_hurt_only_where_they_have_a_value(self):
+        self.cursor.execute("create type pair as object (x number, y number)")
+        columns = {"obj pair": "pair(1, 2)", "doc xmltype": "xmltype('<a/>')", "anything sys.anydata": None,
+                   "refers ref pair": None, "doc_file bfile": "bfilename('DIR', 'a.txt')",
+                   "months interval year to month": "interval '1-2' year to month",
+                   "time interval day to second": "interval '1 2:3:4' day to second"}
+        self.table("id number(5), story clob, " + ", ".join(columns))
+        self.cursor.execute("insert into t (id, story) values (1, 'text')")
+        self.assertEqual(self.query("select * from t"), [(1, "text") + (None,) * len(columns)])
+        self.assertEqual([column.type_code for column in self.cursor.description[2:]], [128, 128, 128, 129, 120, 115, 116])
+        for column, value in columns.items():
+            name = column.split()[0]
+            if value:
+                with self.subTest(column=name):
+                    self.cursor.execute(f"insert into t (id, {name}) values (2, {value})")
+                    self.cursor.execute(f"select id, {name} from t order by id")
+                    self.assertEqual(self.cursor.fetchone(), (1, None))
+                    with self.assertRaisesRegex(oracle.OperationalError, "unsupported value type|cannot create bytes"):
+                        self.cursor.fetchone()
+                    self.cursor.execute("delete from t where id = 2")
+
     def test_large_objects_of_ten_megabytes(self):
         self.table("c clob, b blob")
         text, data = "0123456789äöü\n" * 714286, struct.pack("<I", 0xDEADBEEF) * 2621440

@@ -51,6 +51,12 @@ class View:
 
 
 @dataclasses.dataclass
+class ObjectType:
+    name: str
+    text: str
+
+
+@dataclasses.dataclass
 class Sequence:
     name: str
     value: int                  # next one

@@ -2,16 +2,16 @@
 
 import dataclasses
 
-from .catalog import Constraint, Index, Sequence, Table, TableColumn, View
+from .catalog import Constraint, Index, ObjectType, Sequence, Table, TableColumn, View
 from .errors import OraError
 from .expressions import quoted
 from .queries import Queries, Scope, Source
 
 # Command codes that the error block tells
 COMMANDS = {"CREATE TABLE": 1, "CREATE INDEX": 9, "CREATE SEQUENCE": 13, "CREATE VIEW": 21, "CREATE SYNONYM": 19,
-            "CREATE PROCEDURE": 24, "CREATE FUNCTION": 91, "CREATE PACKAGE": 94, "CREATE USER": 51,
+            "CREATE PROCEDURE": 24, "CREATE FUNCTION": 91, "CREATE PACKAGE": 94, "CREATE TYPE": 77, "CREATE USER": 51,
             "DROP TABLE": 12, "DROP INDEX": 10, "DROP SEQUENCE": 16, "DROP VIEW": 22, "DROP SYNONYM": 20,
-            "DROP PROCEDURE": 68, "DROP FUNCTION": 93, "DROP PACKAGE": 95,
+            "DROP PROCEDURE": 68, "DROP FUNCTION": 93, "DROP PACKAGE": 95, "DROP TYPE": 78,
             "ALTER TABLE": 15, "ALTER SESSION": 42, "TRUNCATE TABLE": 85, "COMMENT ON": 29}
 
 
@@ -303,6 +303,10 @@ class Definitions(Queries):
         self.expect("FOR", 905)
         self.catalog.add("SYNONYM", Synonym(name, self.object_name()), replace)
 
+    def create_type(self):
+        start = self.token.start
+        self.catalog.add("TYPE", ObjectType(self.object_name(), self.text[start:]))
+
     def create_procedure(self):
         self.session.create_routine(self.text)
 
@@ -325,7 +329,7 @@ class Definitions(Queries):
     def drop_view(self, kind, _replace):
         self.catalog.drop(kind, self.object_name())
 
-    drop_sequence = drop_synonym = drop_procedure = drop_function = drop_view
+    drop_sequence = drop_synonym = drop_procedure = drop_function = drop_type = drop_view
 
     def drop_package(self, kind, _replace):
         self.accept("BODY")

@@ -16,7 +16,7 @@ PLACEHOLDER, PROCEDURE, FUNCTION, PACKAGE, SYNONYM, ARGUMENT, LIST = 0, 3, 4, 5,
 PROCEDURE_ARGUMENTS, FUNCTION_ARGUMENTS, SUBPROGRAMS = 2, 3, 4      # kinds of lists
 
 # Types are named here as programs bind them
-CODES = {"timestamp": 187, "timestamp_tz": 188, "timestamp_ltz": 232, "interval_ym": 189, "interval_ds": 190,
+CODES = {"object": 108, "reference": 110, "timestamp": 187, "timestamp_tz": 188, "timestamp_ltz": 232, "interval_ym": 189, "interval_ds": 190,
          "rowid": 104, "table": 251, "record": 250}
 
 
@@ -37,10 +37,10 @@ def describe(engine, r, reply, level):
         raise OraError(4043, ".".join(names))
     reply.u1(8).u(1)
     if len(names) > 1 and isinstance(found.definition, Package):
-        routine = found.definition.routines.get(names[1])
-        if not routine:
+        overloads = found.definition.routines.get(names[1])
+        if not overloads:
             raise OraError(4043, ".".join(names))
-        reply += describer.routine(routine, names[0])
+        reply += describer.routine(overloads[0], names[0])
     elif isinstance(found.definition, Package):
         reply += describer.package(found.definition)
     elif found.kind in ("PROCEDURE", "FUNCTION"):
@@ -100,7 +100,8 @@ class Describer:
         code = CODES.get(type.kind) or column.type
         w = self.head(ARGUMENT)
         w += bytes(13)
-        w.u1(0).u(0, 0, column.size if column else 0).u1(0, code).lf(name)
+        size = 0 if not column or type.kind == "text" else column.size
+        w.u1(0).u(0, 0, size).u1(0, code).lf(name)
         w.u1(column.precision & 0xFF if column else 0).u(max(column.scale, 0) if column else 0)
         w.u(0).u1(0, {"IN": 0, "OUT": 1, "IN OUT": 2}[direction], 0, int(bool(default)))
         w.u(873).u1(column.form if column else 0).lf(b"").lf(b"").lf(b"").u1(0).lf(b"").u(0)
@@ -115,7 +116,8 @@ class Describer:
         w = self.head(PACKAGE).lf(package.name).lf(package.name).u(0)
         w += bytes(7)
         w.u(0).u1(0).u(1)
-        w += self.list(SUBPROGRAMS, [self.routine(routine, package.name) for routine in package.routines.values()])
+        w += self.list(SUBPROGRAMS, [
+            self.routine(routine, package.name) for overloads in package.routines.values() for routine in overloads])
         return w + bytes(17) + self.since((25, 2)) + b"\0" + self.since((9, 12), (25, 2))
 
     def synonym(self, synonym):

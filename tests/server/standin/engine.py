@@ -279,6 +279,7 @@ class Engine(Routines):
     def run(self, text, binds=(), rows=(), batch_errors=False):
         """Runs a statement once for each row of bind values."""
         self.settle()
+        self.has_compilation_errors = False
         if found := bench.query(text):
             return found
         word = next((token.text for token in tokens(text) if token.text != "("), "")

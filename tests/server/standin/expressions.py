@@ -8,8 +8,8 @@ from .conversions import CONVERSIONS
 from .errors import OraError
 from .functions import FUNCTIONS, KINDS
 from .lexer import Cursor
-from .sqltypes import (BOOL, CLOB, DATE, DOUBLE, INTEGER, INTERVAL_DS, INTERVAL_YM, NUMBER, RAW, ROWID, SIMPLE, TEXT,
-                       Type, unify)
+from .sqltypes import (BOOL, CLOB, DATE, DOUBLE, INTEGER, INTERVAL_DS, INTERVAL_YM, NUMBER, OBJECT, RAW, ROWID, SIMPLE,
+                       TEXT, Type, unify)
 
 MOMENTS = ("date", "timestamp", "timestamp_tz", "timestamp_ltz")
 BINARY = ("double", "float")
@@ -584,6 +584,11 @@ class Expressions(Cursor):
     def f_empty_blob(self):
         return Expression("empty_lob_('blob')", Type("blob"))
 
+    # An object has no contents here: its image stands for any value that isn't NULL.
+
+    def f_xmltype(self, *_):
+        return Expression(image(bytes.fromhex("8401FE0000000A02C10200")), OBJECT)
+
     def f_utl_raw_cast_to_raw(self, value):
         return Expression(f"CAST({self.convert(value, TEXT).sql} AS BLOB)", RAW)
 
@@ -638,6 +643,12 @@ class Expressions(Cursor):
             return Type("raw", self.size() or 2000)
         if word == "LONG":
             return Type("long_raw" if self.accept("RAW") else "long")
+        if word == "SYS" and self.accept("."):
+            return self.type()
+        return self.declared_type(token)
+
+    def declared_type(self, token):
+        """One that CREATE TYPE made."""
         raise OraError(902, offset=token.start)
 
     def size(self, default=0):

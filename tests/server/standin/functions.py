@@ -14,7 +14,7 @@ from decimal import Decimal
 
 from . import formats, values
 from .errors import OraError
-from .sqltypes import BOOL, DATE, INTERVAL_DS, INTERVAL_YM, NUMBER, RAW, ROWID, TEXT, TIMESTAMP, TIMESTAMP_TZ, Type
+from .sqltypes import BFILE, BOOL, DATE, INTERVAL_DS, INTERVAL_YM, NUMBER, RAW, ROWID, TEXT, TIMESTAMP, TIMESTAMP_TZ, Type
 
 decimal.DefaultContext.prec = 40
 decimal.setcontext(decimal.Context(prec=40, rounding=decimal.ROUND_HALF_UP))
@@ -22,7 +22,7 @@ decimal.DefaultContext.rounding = decimal.ROUND_HALF_UP
 
 DOUBLE = Type("double")
 KINDS = {"text": TEXT, "number": NUMBER, "date": DATE, "timestamp": TIMESTAMP, "timestamp_tz": TIMESTAMP_TZ,
-         "interval_ds": INTERVAL_DS, "interval_ym": INTERVAL_YM, "raw": RAW, "rowid": ROWID, "bool": BOOL,
+         "interval_ds": INTERVAL_DS, "interval_ym": INTERVAL_YM, "raw": RAW, "rowid": ROWID, "bool": BOOL, "bfile": BFILE,
          "double": DOUBLE, "timestamp_ltz": Type("timestamp_ltz", scale=6), "float": Type("float")}
 
 
@@ -162,6 +162,13 @@ def regexp_replace(text, pattern, new=None):
 @function("bool", "text", "text", "text?")
 def regexp_like(text, pattern, flags=""):
     return int(bool(re.search(pattern, text, re.I if "i" in flags else 0)))
+
+
+@function("bfile", "text", "text")
+def bfilename(directory, file):
+    """The locator: the length of the rest, a head, both names with their lengths."""
+    names = b"".join(len(name.encode()).to_bytes(2, "big") + name.encode() for name in (directory, file))
+    return (14 + len(names)).to_bytes(2, "big") + b"\0\x01\x08\x08\0\0\0\x01" + bytes(6) + names
 
 
 FUNCTIONS |= {

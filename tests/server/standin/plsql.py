@@ -52,11 +52,23 @@ class Routine:
     result: Type | None = None
     body: object = None             # takes a frame; None while only declared
 
+    @property
+    def shape(self):
+        """What tells overloads apart."""
+        return self.result is None, [(each.name, each.type) for each in self.parameters]
+
+    def takes(self, names):
+        """Whether a call with these arguments fits; "" stands for one without a name."""
+        later = self.parameters[names.count(""):]
+        known = {each.name for each in later}
+        return len(names) <= len(self.parameters) and all(not name or name in known for name in names) and \
+            all(each.default or each.name in names for each in later)
+
 
 @dataclasses.dataclass
 class Package:
     name: str
-    routines: dict
+    routines: dict                  # name to the overloads in their order
     types: dict                     # of tables: name to element type
 
 
@@ -67,7 +79,7 @@ class Frame:
         self.engine, self.parent = engine, parent
         self.variables = {}
         self.queries = {}           # declared cursors: name to text
-        self.routines = {}
+        self.routines = {}          # name to overloads
 
     def find(self, name, kept="variables"):
         frame = self
@@ -77,6 +89,14 @@ class Frame:
                 return found
             frame = frame.parent
         return None
+
+    def declare(self, routine):
+        known = self.routines.setdefault(routine.name, [])
+        for place, each in enumerate(known):
+            if each.shape == routine.shape:
+                known[place] = routine
+                return
+        known.append(routine)
 
     def type_of(self, names):
         """The type of a variable or record field, or None."""
@@ -115,8 +135,11 @@ class Frame:
             variable.value = value
         else:
             variable.value = self.engine.converted(type, variable.type, value)
-            if variable.type.kind == "text" and variable.value and len(variable.value) > variable.type.size > 0:
-                raise OraError(6502)
+            if variable.type.kind == "text" and variable.value:
+                if len(variable.value) > variable.type.size > 0:
+                    raise OraError(6502)
+                if variable.type.fixed:
+                    variable.value = variable.value.ljust(variable.type.size)
 
 
 class Block(Tokens):
@@ -206,7 +229,7 @@ class Block(Tokens):
                 steps.append(lambda frame, name=name: frame.variables.__setitem__(name, Variable(CURSOR)))
             elif self.peek("PROCEDURE") or self.peek("FUNCTION"):
                 routine = self.routine()
-                steps.append(lambda frame, routine=routine: frame.routines.__setitem__(routine.name, routine))
+                steps.append(lambda frame, routine=routine: frame.declare(routine))
                 continue
             elif self.accept("PRAGMA"):
                 self.piece(";")
@@ -243,6 +266,8 @@ class Block(Tokens):
             direction = " ".join(word for word in ("IN", "OUT") if self.accept(word)) or "IN"
             self.accept("NOCOPY")
             type, element = self.type()
+            if type.kind == "text":     # as long as what it is given, or what takes its value
+                type = dataclasses.replace(type, size=0, fixed=False)
             default = self.piece(",", ")") if self.accept(":=") or self.accept("DEFAULT") else ""
             routine.parameters.append(Parameter(name, direction, type, default, element))
         self.accept(")")
@@ -268,10 +293,11 @@ class Block(Tokens):
         if known:
             self.types |= known.types
         frame = Frame(self.engine)
+        if known:
+            frame.routines = {key: list(overloads) for key, overloads in known.routines.items()}
         for step in self.declarations():
             step(frame)
-        package = Package(name, {**(known.routines if known else {}), **frame.routines}, self.types)
-        return package
+        return Package(name, frame.routines, self.types)
 
     # Statements
 

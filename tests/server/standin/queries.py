@@ -5,7 +5,7 @@ import dataclasses
 from .errors import OraError
 from .expressions import BOOL, Expression, Expressions, literal, quoted
 from .functions import FUNCTIONS
-from .sqltypes import NUMBER, ROWID, TEXT, Type
+from .sqltypes import NUMBER, OBJECT, ROWID, TEXT, Type
 
 CLAUSES = ("FROM", "WHERE", "GROUP", "HAVING", "ORDER", "UNION", "INTERSECT", "MINUS", "EXCEPT", "CONNECT", "START",
            "FETCH", "OFFSET", "FOR", "RETURNING", "RETURN", "INTO", "BULK")
@@ -148,7 +148,17 @@ class Queries(Expressions):
             raise OraError(904, ".".join(map(quoted, names)), offset=start.start)
         return self.session.routine_call(self, names, arguments)
 
+    def declared_type(self, token):
+        if token.text == "REF":
+            self.type()
+            return Type("reference")
+        if not self.catalog.get("TYPE", token.text):
+            raise OraError(902, offset=token.start)
+        return OBJECT
+
     def unknown_function(self, token, arguments):
+        if self.catalog.get("TYPE", token.text):
+            return self.f_xmltype()
         element = self.variables and self.variables([token.text, "()"])
         if element:
             table = self.variable([token.text])

@@ -6,7 +6,8 @@ from . import values
 from .errors import OraError
 from .expressions import Expression, literal
 from .lexer import Cursor as Tokens, tokens
-from .plsql import RECORD, TABLE, Block, Frame, Leave, Package, Variable
+from .messages import CHAR
+from .plsql import RECORD, TABLE, Block, Frame, Leave, Package, Routine, Variable
 from .queries import Queries
 from .results import Result, encode
 from .sqltypes import INTEGER, KINDS, NUMBER, TEXT, Type
@@ -112,6 +113,7 @@ class Routines:
         self.output = []        # lines of DBMS_OUTPUT
         self.implicit = []      # results returned without a bind
         self.tables = {}        # PL/SQL tables in use by a running expression
+        self.has_compilation_errors = False     # of the last statement
 
     # Values
 
@@ -267,7 +269,7 @@ class Routines:
             raise OraError(1008)
         frame = Frame(self)
         for name, bind, value in zip(names, binds, row):
-            type = Type(KINDS.get(bind.type, "raw"), bind.size, national=bind.form == 2)
+            type = Type(KINDS.get(bind.type, "raw"), bind.size, national=bind.form == 2, fixed=bind.type == CHAR)
             if bind.array:
                 elements = {place: self.load(type, each) if each is not None else None
                             for place, each in enumerate(value or [], 1)}
@@ -322,7 +324,17 @@ class Routines:
         replace = block.accept("OR", "REPLACE")
         while block.token.text in ("EDITIONABLE", "NONEDITIONABLE"):
             block.next()
-        kind = block.token.text
+        kind, name = (token.text for token in block.tokens[block.at:block.at + 2])
+        try:
+            self.add_routine(block, kind, replace)
+        except OraError as error:
+            if error.code != 6550:
+                raise
+            self.has_compilation_errors = True
+            if name != "BODY":      # it exists all the same, and can't be called
+                self.catalog.add(kind, Package(name, {}, {}) if kind == "PACKAGE" else Routine(name, []), replace)
+
+    def add_routine(self, block, kind, replace):
         if kind == "PACKAGE":
             block.next()
             body = block.peek("BODY")
@@ -337,19 +349,24 @@ class Routines:
         """All stored routines as (package, routine)."""
         for found in self.catalog.objects.values():
             if isinstance(found.definition, Package):
-                yield from ((found.definition.name, routine) for routine in found.definition.routines.values())
+                for overloads in found.definition.routines.values():
+                    yield from ((found.definition.name, routine) for routine in overloads)
             elif found.kind in ("PROCEDURE", "FUNCTION"):
                 yield None, found.definition
 
-    def find_routine(self, names, frame=None):
+    def find_routine(self, names, frame=None, arguments=()):
+        """The routine, of several with one name the first that takes the arguments (their names, or "")."""
         names = list(names)
         if len(names) > 1 and names[0] in (self.user, "SYS", "PUBLIC"):
             names = names[1:]
         if len(names) == 1:
-            local = frame and frame.find(names[0], "routines")
-            return local or self.catalog.get("PROCEDURE", names[0]) or self.catalog.get("FUNCTION", names[0])
-        package = self.catalog.get("PACKAGE", names[0])
-        return package.routines.get(names[-1]) if package else None
+            overloads = frame and frame.find(names[0], "routines")
+            if not overloads:
+                return self.catalog.get("PROCEDURE", names[0]) or self.catalog.get("FUNCTION", names[0])
+        else:
+            package = self.catalog.get("PACKAGE", names[0])
+            overloads = package and package.routines.get(names[-1])
+        return next((each for each in overloads if each.takes(arguments)), overloads[0]) if overloads else None
 
     def is_function(self, names):
         routine = self.find_routine(names)
@@ -357,14 +374,14 @@ class Routines:
 
     def routine_call(self, query, names, arguments):
         """A call of a stored function inside an expression."""
-        routine = self.find_routine(names)
+        routine = self.find_routine(names, arguments=[""] * len(arguments))
         if len(arguments) > len(routine.parameters):
             raise OraError(909)
         given = [query.convert(value, parameter.type).sql for value, parameter in zip(arguments, routine.parameters)]
         return Expression(f"call_({', '.join([literal('.'.join(names)), *given])})", routine.result)
 
     def call_function(self, name, *arguments):
-        routine = self.find_routine(name.split("."))
+        routine = self.find_routine(name.split("."), arguments=[""] * len(arguments))
         frame = Frame(self)
         for place, parameter in enumerate(routine.parameters):
             frame.variables[parameter.name] = Variable(parameter.type)
@@ -387,7 +404,7 @@ class Routines:
     def call_procedure(self, names, arguments, frame, place):
         """A call as a statement: takes values in, runs, gives values back."""
         plain = names[1:] if names[0] in ("SYS", self.user) and len(names) > 1 else names
-        routine = self.find_routine(names, frame)
+        routine = self.find_routine(names, frame, [name for name, _ in arguments])
         if not routine and ".".join(plain) in NATIVE:
             NATIVE[".".join(plain)](self, *(Argument(self, text, frame) for _, text in arguments))
             return

@@ -8,7 +8,7 @@ indicators; with function 71 the defines tell it and an indicator follows.
 import struct
 
 from .marshal import Writer, clr, integer
-from .messages import BOOLEAN, CURSOR, LOBS, LONG, LONG_RAW, ROWID, write_description
+from .messages import BOOLEAN, CURSOR, LOBS, LONG, LONG_RAW, OBJECT, ROWID, write_description
 from .results import encode
 from .sqltypes import KINDS, Type
 
@@ -21,6 +21,12 @@ def write_rowid(image):
         return b"\0"
     place, file, block, row = struct.unpack(">IHIH", image)
     return b"\x01" + integer(place) + integer(file) + b"\0" + integer(block) + integer(row)
+
+
+def write_object(image):
+    """Three identifiers, which are left out here, a version and the image."""
+    w = Writer().lf(b"").lf(b"").lf(b"").u(0, len(image or b""), 1)
+    return bytes(w.clr(image) if image else w)
 
 
 class RowWriter:
@@ -49,6 +55,8 @@ class RowWriter:
                     return engine.converted(source, wanted, engine.loaded(source, value))
         if kind == ROWID:
             write = write_rowid
+        elif kind == OBJECT:
+            write = write_object
         elif kind in LOBS:
             write = self.lob_writer(define)
         elif kind == CURSOR:

@@ -49,7 +49,8 @@ WIRE = {
     "timestamp_ltz": (messages.TIMESTAMP_LTZ, 11),
     "interval_ym": (messages.INTERVAL_YM, 5), "interval_ds": (messages.INTERVAL_DS, 11),
     "raw": (messages.RAW, 2000), "long": (messages.LONG, 0x7FFFFFFF), "long_raw": (messages.LONG_RAW, 0x7FFFFFFF),
-    "clob": (messages.CLOB, 4000), "blob": (messages.BLOB, 4000), "rowid": (messages.ROWID, 10),
+    "clob": (messages.CLOB, 4000), "blob": (messages.BLOB, 4000), "bfile": (messages.BFILE, 530),
+    "rowid": (messages.ROWID, 10), "object": (messages.OBJECT, 2000), "reference": (messages.REFERENCE, 36),
     "float": (messages.BINARY_FLOAT, 4), "double": (messages.BINARY_DOUBLE, 8),
     "cursor": (messages.CURSOR, 1), "bool": (messages.BOOLEAN, 1),
 }
@@ -70,6 +71,8 @@ ROWID = Type("rowid")
 RAW = Type("raw", 2000)
 CLOB = Type("clob")
 BLOB = Type("blob")
+BFILE = Type("bfile")
+OBJECT = Type("object")      # of every object type, XMLTYPE and collections among them
 DOUBLE = Type("double")
 BOOL = Type("bool")
 CURSOR = Type("cursor")
@@ -80,7 +83,7 @@ SIMPLE = {
     "POSITIVE": INTEGER, "NATURAL": INTEGER,
     "REAL": Type("number", precision=63), "DATE": DATE, "CLOB": CLOB, "NCLOB": Type("clob", national=True),
     "BLOB": BLOB, "ROWID": ROWID, "BINARY_FLOAT": Type("float"), "BINARY_DOUBLE": DOUBLE, "BOOLEAN": BOOL,
-    "SYS_REFCURSOR": CURSOR, "STRING": TEXT, "UROWID": ROWID,
+    "SYS_REFCURSOR": CURSOR, "STRING": TEXT, "UROWID": ROWID, "BFILE": BFILE, "XMLTYPE": OBJECT, "ANYDATA": OBJECT,
 }
 
 

@@ -207,7 +207,7 @@ class Statements(LobCalls):
             reply += messages.RETURN_PARAMETERS
         code, text = (24381, "ORA-24381: error(s) in array DML\n") if result.batch else (0, "")
         write_error(reply, code, text, result.count, cursor.number, command=result.command, rowid=result.rowid,
-                    batch=result.batch)
+                    batch=result.batch, warnings=0x21 if self.engine.has_compilation_errors else 0)
 
     def write_rows(self, cursor, count, reply, mode):
         """Up to `count` rows and the error block."""
