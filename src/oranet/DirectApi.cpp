@@ -80,19 +80,24 @@ int32_t Allocate(const void* parent, void** handle, uint32_t type, size_t, void*
                                [&](TNetEnvHandle& env) { return Give(handle, Create(&env, type)); });
 }
 
+template <class F>
+int32_t WithAttributes(void* target, void* err, F&& action) {
+    try {
+        return With<TNetHandle>(target, action);
+    } catch (const std::exception& e) {
+        return ErrorOf(err) ? ErrorOf(err)->Store(-1, e.what()) : int32_t(Error);
+    }
+}
+
 int32_t AttrGet(void* target, uint32_t, void* value, uint32_t* size, uint32_t attribute, void* err) {
-    return With<TNetHandle>(target, [&](TNetHandle& object) {
+    return WithAttributes(target, err, [&](TNetHandle& object) {
         return object.GetAttribute(value, size, attribute, ErrorOf(err));
     });
 }
 
 int32_t AttrSet(void* target, uint32_t, const void* value, uint32_t size, uint32_t attribute, void* err) {
-    return With<TNetHandle>(target, [&](TNetHandle& object) {
-        try {
-            return object.SetAttribute(value, size, attribute, ErrorOf(err));
-        } catch (const std::exception& e) {
-            return ErrorOf(err) ? ErrorOf(err)->Store(-1, e.what()) : int32_t(Error);
-        }
+    return WithAttributes(target, err, [&](TNetHandle& object) {
+        return object.SetAttribute(value, size, attribute, ErrorOf(err));
     });
 }
 

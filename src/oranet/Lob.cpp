@@ -215,9 +215,10 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
         most = caller == wide ? 2 : uint32_t(GetMaxCharLength(id));
     }
 
-    // What came with the row serves the first read, if all of it goes into the buffer.
+    // What came with the row serves the first read, if that wants all of it.
     TBytes first = Prefetch ? std::exchange(Prefetch->Data, {}) : TBytes();
-    if (Prefetch && offset == 1 && (Prefetch->Length == 0 || !first.empty())) {
+    bool wantsAll = Prefetch && offset == 1 && (amount == 0 || amount >= Prefetch->Length);
+    if (wantsAll && (Prefetch->Length == 0 || !first.empty())) {
         if (IsText()) {
             bool national = Prefetch->CharsetId == 1000 || Prefetch->CharsetId == 2000 || CharsetForm == 2;
             first = TEncoding::Convert(
@@ -361,7 +362,12 @@ int32_t TNetLobLocator::FileSetName(TByteView directory, TByteView name) {
     }
     TBytes image(Locator.begin(), Locator.begin() + 16);
     image[15] = 0;
+    TByteReader old(Locator);
+    old.Skip(16);
     for (TByteView part : {directory, name}) {
+        size_t length = old.Left() < 2 ? 0 : old.U16BE();
+        TByteView kept = old.Bytes(std::min(length, old.Left()));
+        if (!part.data()) part = kept;
         image.push_back(uint8_t(part.size() >> 8));
         image.push_back(uint8_t(part.size()));
         image.insert(image.end(), part.begin(), part.end());

@@ -57,7 +57,7 @@ public:
     int32_t FreeTemporary(TNetSvcCtx& svc, TNetErrorHandle* error);
 
     // BFILEs. All return -1 for another kind of LOB.
-    int32_t FileSetName(TByteView directory, TByteView name);
+    int32_t FileSetName(TByteView directory, TByteView name);  // a part without an address stays as it is
     int32_t FileGetName(void* directory, uint16_t* directorySize, void* name, uint16_t* nameSize) const;
     int32_t FileExists(TNetSvcCtx& svc, TNetErrorHandle* error, int32_t& exists);
     int32_t FileOpen(TNetSvcCtx& svc, TNetErrorHandle* error);

@@ -128,8 +128,9 @@ double RealValue(const TDecoder& d, TByteView value) {
 template <class T>
 uint32_t StoreInteger(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     int64_t number;
-    if (value.size() == 2 && value[0] == 1 && value[1] == 1) {
-        number = 1;  // a BOOLEAN
+    constexpr uint8_t True[] = {1, 1}, False[] = {0};  // a BOOLEAN's; no NUMBER looks like them
+    if (std::ranges::equal(value, True) || std::ranges::equal(value, False)) {
+        number = value[0];
     } else if (IsNumber(d.WireType)) {
         TNumberFit fit = TOCINumber::ToInt(value, number);
         if (fit == TNumberFit::Overflow) {

@@ -49,8 +49,8 @@ void TNetStmt::DropImplicitResults() {
 }
 
 int32_t TNetStmt::Guard(TNetErrorHandle* error, const std::function<int32_t()>& body) {
-    if (!SvcCtx) return Error;
-    return SvcCtx->Guard(error, &result_, body);
+    if (SvcCtx) return SvcCtx->Guard(error, &result_, body);
+    return error ? error->Store(24337, "ORA-24337: statement handle not prepared\n") : int32_t(Error);
 }
 
 // ---------------------------------------------------------------- binds and defines
@@ -174,9 +174,9 @@ void TNetStmt::Forget() {
 int32_t TNetStmt::CloseCursor(TNetErrorHandle* error) {
     if (!result_.CursorId) return Success;
     int32_t status = Guard(error, [&] {
-        // In the middle of a reply, as when a row brings a new cursor for this handle,
-        // nothing can be sent.
-        if (SvcCtx->IsLevel8OrAbove() || !Connection().IsIdle()) {
+        // With one-call queries the next one takes the number along. In the middle of a
+        // reply, as when a row brings a new cursor for this handle, nothing can be sent.
+        if (SvcCtx->UseOneCallQuery() || !Connection().IsIdle()) {
             SvcCtx->QueueCursorClose(result_.CursorId);
             return int32_t(Success);
         }

@@ -52,10 +52,12 @@ int32_t TNetStmt::Prepare(TNetErrorHandle* error, std::string sql) {
     Forget();
     sql_ = std::move(sql);
     returning_ = false;
-    return Guard(error, [&] {
-        ParseText();
-        return int32_t(Success);
-    });
+    try {
+        ParseText();  // without a server's help, and perhaps before there is a service context
+        return Success;
+    } catch (const std::exception& e) {
+        return error ? error->Store(-1, e.what()) : int32_t(Error);
+    }
 }
 
 void TNetStmt::PrepareBlock(std::string sql, const std::vector<std::string>& binds) {
@@ -80,7 +82,7 @@ void TNetStmt::ParseText() {
         do code = parser.GetNext(lexem); while (code == scOpenBracket);
         type_ = code == lcString ? StmtUnknown : TypeOfWord(lexem);
         if (type_ >= StmtUpdate && type_ <= StmtInsert && parser.ToLexem(kwReturning) == kwReturning) {
-            returning_ = SvcCtx->TTCLevel > 7;
+            returning_ = !SvcCtx || SvcCtx->TTCLevel > 7;
             if (!returning_) {
                 type_ = StmtBegin;
                 sql_ = "begin " + sql_ + "; end;";
@@ -90,7 +92,8 @@ void TNetStmt::ParseText() {
 
     TOraParser parser(sql_);
     parser.OmitComment = true;
-    bool replaceLiterals = Env()->ReplaceNLiterals && SvcCtx->ServerVersion >= UnicodeLiteralsSince;
+    bool replaceLiterals =
+        Env()->ReplaceNLiterals && SvcCtx && SvcCtx->ServerVersion >= UnicodeLiteralsSince;
     bool anyQuoted = false, anyLiteral = false;
     std::vector<TItem> items;
     std::unordered_map<std::string, TNetParam*> names;

@@ -20,7 +20,6 @@ int32_t TNetStmt::ReadReply(TNetErrorHandle* error) {
     bool hasRowHeader = false, hasParameters = false;
     bool bringsRows = fetchRows_ > 0 || type_ == StmtSelect;
     bitVector_.clear();
-    valueError_ = nullptr;
     for (;;) {
         if (connection.Left() == 0) KeepValues();
         uint8_t message = connection.ReadUB1();
@@ -55,12 +54,16 @@ int32_t TNetStmt::ReadReply(TNetErrorHandle* error) {
             case MsgError: {
                 int32_t code;
                 int32_t status = SvcCtx->ReadErrorBlock(error, code, &result_);
-                if (valueError_) std::rethrow_exception(std::exchange(valueError_, nullptr));
                 return status == Error && code == 1403 && !IsPlSql() ? NoData : status;
             }
             default: throw EProtocolError();
         }
     }
+}
+
+// Called when a reply has been read to its end.
+void TNetStmt::RaiseValueError() {
+    if (valueError_) std::rethrow_exception(std::exchange(valueError_, nullptr));
 }
 
 // ---------------------------------------------------------------- rows
@@ -148,8 +151,7 @@ void TNetStmt::ReadSpecialValue(TColumn& column) {
             if (connection.ReadUB4()) {
                 TNetLobPrefetch prefetch;
                 if (column.LobPrefetch)
-                    prefetch =
-                        TNetLobPrefetch::Read(connection, column.WireType, column.Define->LobPrefetchSize);
+                    prefetch = TNetLobPrefetch::Read(connection, column.WireType, column.Define->LobPrefetchSize);
                 connection.ReadCLRBytes(scratch_);
                 AppendLobValue(value, column.LobPrefetch ? &prefetch : nullptr, scratch_);
             }
@@ -240,8 +242,11 @@ void TNetStmt::ReadOutBinds() {
     if (bindDirections_.empty()) throw EProtocolError();
     // Old servers put a byte between long values and what follows them.
     bool afterLong = false, last = false;
-    for (size_t i = 0; i < bindNames_.size(); ++i) {
-        TNetParam& bind = *bindNames_[i];
+    // Of a name that stands in a DML text twice, each place has a direction, or only the first.
+    bool each = !IsPlSql() && bindDirections_.size() >= bindsByPosition_.size();
+    const std::vector<TNetParam*>& binds = each ? bindsByPosition_ : bindNames_;
+    for (size_t i = 0; i < binds.size(); ++i) {
+        TNetParam& bind = *binds[i];
         if (SvcCtx->TTCLevel < 8) {
             if (bind.DataSize > 4000) {
                 afterLong = true;

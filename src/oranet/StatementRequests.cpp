@@ -64,10 +64,12 @@ void TNetStmt::WriteExecute94(uint32_t options, bool sendText, size_t defines, s
         connection.WriteBool(count > 0);
         connection.WriteUB4(uint32_t(count));
     };
-    // Rows for defines that the server knows are counted by the second setting, those
-    // that come ahead of their defines by the prefetch count.
+    // An execution counts rows for defines that the server knows by the second setting, and
+    // those that come ahead of their defines by the prefetch count; a fetch sets both.
     uint32_t rows = options & OptFetch ? RowsToRequest() : 0;
-    bool defined = defines > 0 || !(options & OptExecute);
+    bool execute = options & OptExecute;
+    uint32_t rowsAhead = execute && defines ? 0 : rows;
+    uint32_t rowsDefined = execute && !defines ? 0 : rows;
 
     SvcCtx->SendPiggybacks();
     SvcCtx->WriteFunctionHeader(FnCombined);
@@ -79,7 +81,7 @@ void TNetStmt::WriteExecute94(uint32_t options, bool sendText, size_t defines, s
     connection.WriteZeros(2);
     connection.WriteUB4(0);
     bool notPlSql = options & OptNotPlSql;
-    connection.WriteUB4(defined ? 0 : rows);
+    connection.WriteUB4(rowsAhead);
     connection.WriteUB4(notPlSql ? 0x7FFFFFFF : 32760);
     writeCount(binds);
     connection.WriteZeros(5);
@@ -93,7 +95,7 @@ void TNetStmt::WriteExecute94(uint32_t options, bool sendText, size_t defines, s
     if (sendText) connection.WriteCLR(AsBytes(sql_));
 
     bool query = type_ == StmtSelect;
-    uint32_t count = IsPlSql() ? 1 : query ? (defined ? rows : 0) : ExecuteRows();
+    uint32_t count = IsPlSql() ? 1 : query ? rowsDefined : ExecuteRows();
     uint32_t settings[13] = {options & OptParse, count};
     settings[7] = query;
     settings[9] = query || level >= 13 ? 32768 : 0;
@@ -211,7 +213,7 @@ void TNetStmt::WriteBindRows(uint32_t count) {
     bool anyDeferred = false;
     for (size_t i = 0; i < binds_.size(); ++i) {
         TNetParam& bind = *binds_[i];
-        bool input = bindDirections_.empty() || bindDirections_[i] & DirectionIn;
+        bool input = i >= bindDirections_.size() || bindDirections_[i] & DirectionIn;
         if (!input || (!bind.Buffers.DataType && !bind.Buffers.MaxArrayLength)) continue;
         writers.push_back(ChooseBindWriter(*SvcCtx, bind, IsPlSql()));
         anyDeferred |= writers.back().Deferred;

@@ -32,6 +32,8 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
     fetchIndex_ = bindIndex_ = rowOffset_;
     rows_.Clear();
     deferredStatus_ = Success;
+    valueError_ = nullptr;
+    needsDescribe_ = false;
 
     uint32_t options = OptExecute;
     if (mode & ModeCommitOnSuccess) options |= OptCommit;
@@ -64,7 +66,7 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
         bindDirections_.clear();
         if (!parsed_) {
             WriteExecute(options | OptParse, true, false, true);
-        } else if (bringsRows || !bindsUnchanged_ || !defines_.empty()) {
+        } else if (bringsRows || !bindsUnchanged_ || !defines_.empty() || options & OptBatchErrors) {
             bool lobPrefetch = std::any_of(defines_.begin(), defines_.end(),
                                            [](auto& d) { return d && d->WantsLobPrefetch(); });
             PlanColumns();
@@ -74,6 +76,7 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
         }
         status = ReadReply(error);
         if (result_.CursorId > 0 && status != Error) parsed_ = bindsUnchanged_ = true;
+        RaiseValueError();
     }
     if (bringsRows && (status == Success || status == NoData)) {
         Defer(error, status);
@@ -91,6 +94,7 @@ int32_t TNetStmt::RunSeparate(TNetErrorHandle* error, uint32_t options) {
     WriteExecute(parsed_ ? options : options | OptParse, !parsed_, false, true);
     int32_t status = ReadReply(error);
     if (result_.CursorId > 0 && status != Error) parsed_ = true;
+    RaiseValueError();
     return status;
 }
 
@@ -165,9 +169,7 @@ void TNetStmt::PlanColumns() {
                           ? TWireForm::Absent
                           : WireForm(column.WireType);
         bool isLong = column.WireType == TypeLong || column.WireType == TypeLongRaw;
-        column.Indicators = uint8_t(mode_ == TCallMode::Separate
-                                        ? 1
-                                        : (mode_ == TCallMode::Redefine) + isLong + (isLong && described));
+        column.Indicators = mode_ == TCallMode::Separate ? 1 : isLong ? 2 : mode_ == TCallMode::Redefine;
         column.LobPrefetch = definesSent_ && column.Define && column.Define->WantsLobPrefetch() &&
                              SvcCtx->ServerVersionNumber >= 11000;
         if (column.Define) column.Decoder = ChooseDecoder(*SvcCtx, *column.Define, column.WireType);
@@ -207,17 +209,10 @@ int32_t TNetStmt::FetchRows(TNetErrorHandle* error) {
     }
     PlanColumns();
     DeliverBufferedRows();
-    int32_t status = Success;
-    if (send) {
-        std::exception_ptr valueError = std::exchange(valueError_, nullptr);
-        status = ReadReply(error);
-        Defer(error, status);
-        if (valueError) std::rethrow_exception(valueError);
-        if (rows_.Count() == 0) return status;
-    } else if (valueError_) {
-        std::rethrow_exception(std::exchange(valueError_, nullptr));
-    }
+    if (send) Defer(error, ReadReply(error));
+    RaiseValueError();
     if (rows_.Count()) return Success;
+    if (send) return deferredStatus_;
     return deferredStatus_ == Error && fetchIndex_ == fetchRows_ ? Success : DeferredStatus(error);
 }
 

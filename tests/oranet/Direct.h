@@ -5,6 +5,7 @@
 
 #include <array>
 #include <string>
+#include <vector>
 
 #include "../server/StandIn.h"
 #include "base/Bytes.h"
@@ -122,6 +123,36 @@ private:
 
 public:
     void* Handle;
+};
+
+// A server to run the tests of this fixture against; Direct.cpp lists them.
+struct TServerKind {
+    const char* Name;
+    std::vector<std::string> Options;
+};
+
+class Direct : public testing::TestWithParam<TServerKind> {
+protected:
+    TStandIn Server{GetParam().Options};
+    TDirectSession S{Server};
+
+    void SetUp() override { ASSERT_EQ(S.LogonStatus, 0) << S.ErrorText(); }
+    void Run(std::string_view sql) {
+        TDirectStatement statement(S, sql);
+        ASSERT_EQ(statement.Execute(), 0) << sql << ": " << S.ErrorText();
+    }
+    // The first column of the first row as text.
+    std::string Ask(std::string_view sql) {
+        TDirectStatement query(S, sql);
+        char text[4001] = {};
+        int16_t indicator = 0;
+        uint16_t length = 0;
+        if (query.Execute() != 0) return S.ErrorText();
+        query.Define(1, text, sizeof text, oci::TypeChar, &indicator, &length);
+        int32_t status = query.Fetch();
+        if (status < 0) return S.ErrorText();
+        return indicator ? "NULL" : std::string(text, length);
+    }
 };
 
 }  // namespace lumaris

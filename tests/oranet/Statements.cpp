@@ -30,13 +30,21 @@ struct TTapedSession {
         Svc.ServerNationalCharsetId = 2000;
     }
     // Replies in packets of at most `room` payload bytes, each reply in packets of its own.
-    void Answer(std::initializer_list<std::string_view> replies, size_t room = 8000) {
+    void Answer(const std::vector<std::string>& replies, size_t room = 8000) {
         Tape.Input.clear();
         Tape.Position = 0;
-        for (std::string_view reply : replies) {
+        for (const std::string& reply : replies) {
             TBytes packets = DataPackets(FromHex(reply), room);
             Tape.Input.insert(Tape.Input.end(), packets.begin(), packets.end());
         }
+    }
+    // The function codes that were sent; of a packet that begins with something else, its
+    // first bytes.
+    std::string Calls() const {
+        std::string calls;
+        for (TByteView sent = Tape.Output; !sent.empty(); sent = sent.subspan(LoadBE<uint16_t>(sent.data())))
+            calls += (sent[10] == MsgFunction ? std::to_string(sent[11]) : Hex(sent.subspan(10, 4))) + " ";
+        return calls;
     }
 };
 
@@ -206,31 +214,212 @@ TEST(Statements, ReturnedRowsStayWithinTheirCells) {
     EXPECT_STREQ(text, "x");
 }
 
-// Servers before release 10 take parse and execution, description and fetch apart, and
-// send an indicator behind each value.
+// Old servers take parse and execution, description and fetch apart, and send an indicator
+// behind each value. The oldest describe as many columns in one answer as they like.
 TEST(Statements, OldServersAreAskedInSeparateCalls) {
-    TTapedSession session(8);
-    session.Svc.ServerVersion = 9020;
-    std::string described = "08 0102 02 00 0A 00 0116 00 00 00 00 00 00 00 01 00 0101 014E 00 00 "
-                            "01 00 00 00 0105 00 00 00 00 00 01 0105 01 00 0101 0154 00 00 09";
-    std::string rows =
-        "06 00 00 00 00 00 00 00 07 02C12B 00 026162 00 07 00 8101 026364 00" + std::string(NoMore);
-    session.Answer({"08 0105 09", "04 00 00 00 00 0105 00 03" ZEROS, described, rows, "09"});
+    struct TCase {
+        int Level, Version;
+        std::vector<std::string> Replies;
+        const char* Calls;
+    };
+    const std::string rows = "07 02C12B 00 026162 00 07 00 8101 026364 00";
+    const TCase cases[] = {
+        {8, 9020,
+         {"08 0105 09", "04 00 00 00 00 0105 00 03" ZEROS,
+          "08 0102 02 00 0A 00 0116 00 00 00 00 00 00 00 01 00 0101 014E 00 00 "
+          "01 00 00 00 0105 00 00 00 00 00 01 0105 01 00 0101 0154 00 00 09",
+          "06 00 00 00 00 00 00 00" + rows + std::string(NoMore), "09"},
+         "2 71 98 71 8 "},
+        {5, 7300,
+         {"08 0105 09", "04 00 00 00 00 0105 00 03 000000000000000000000000000000",
+          "08 0102 0101 02 00 0A 00 0116 00 00 01 01 0102 02 4E00 09",
+          "08 0102 0101 01 00 00 00 0105 00 00 01 01 0102 02 5400 09",
+          "06 00 00 00 00 00" + rows +
+              "04 0102 02057B 00 00 0105 00 03 000000000000000000000000000000 08 4F52412D3134300A", "09"},
+         "2 71 43 43 71 8 "},
+    };
+    for (const TCase& item : cases) {
+        SCOPED_TRACE(item.Level);
+        TTapedSession session(item.Level);
+        session.Svc.ServerVersion = uint16_t(item.Version);
+        session.Answer(item.Replies);
+        {
+            TNetStmt statement(&session.Env);
+            statement.SvcCtx = &session.Svc;
+            statement.Prepare(nullptr, "select n, t from x");
+            ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
+            TTwoColumns values;
+            values.Define(statement);
+            ASSERT_EQ(statement.Fetch(&session.Error, 8), 100) << session.Error.ErrorText;
+            EXPECT_EQ(values.Rows(2), "42|ab -|cd ");
+            void* column;
+            ASSERT_EQ(statement.ParamGet(nullptr, &column, 2), 0);
+            EXPECT_EQ(NetHandle<TNetParam>(column)->Name, "T");
+        }
+        EXPECT_EQ(session.Calls(), item.Calls);
+    }
+}
+
+// Up to level 7 the values of a block follow when the server asks for them, and RETURNING
+// needs a block.
+TEST(Statements, OldServersAskForTheValuesOfBlocks) {
+    TTapedSession session(7);
+    session.Svc.ServerVersion = 8100;
+    session.Answer({"08 0105 09", "0B 00 0102 00 00 00 00 00 20 10", "07 02C12B 00 04 0101 00 00 00 0105 00 2F" ZEROS,
+                    "0B 00 0102 00 00 00 00 00 20 10", "07 00 8101 04 0101 00 00 00 0105 00 2F" ZEROS, "09"});
     {
         TNetStmt statement(&session.Env);
         statement.SvcCtx = &session.Svc;
-        statement.Prepare(nullptr, "select n, t from x");
+        statement.Prepare(nullptr, "insert into t values (:a) returning b into :b");
+        EXPECT_EQ(statement.Sql(), "begin insert into t values (:a) returning b into :b; end;");
+        int32_t a = 1, b = 0;
+        int16_t null = 0;
+        statement.BindByPos(nullptr, 1, {.DataType = TypeInteger, .Value = reinterpret_cast<uint8_t*>(&a), .ValueSize = 4});
+        statement.BindByPos(nullptr, 2, {.DataType = TypeInteger, .Value = reinterpret_cast<uint8_t*>(&b), .ValueSize = 4,
+                                         .Indicators = reinterpret_cast<uint8_t*>(&null)});
         ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
-        TTwoColumns values;
-        values.Define(statement);
-        ASSERT_EQ(statement.Fetch(&session.Error, 8), 100) << session.Error.ErrorText;
-        EXPECT_EQ(values.Rows(2), "42|ab -|cd ");
+        EXPECT_EQ(b, 42);
+        ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
+        EXPECT_EQ(null, -1);
     }
-    std::string calls;
-    const TBytes& sent = session.Tape.Output;
-    for (size_t at = 0; at < sent.size(); at += LoadBE<uint16_t>(&sent[at]))
-        calls += std::to_string(sent[at + 11]) + " ";
-    EXPECT_EQ(calls, "2 71 98 71 ");
+    EXPECT_EQ(session.Calls(), "2 71 0702C102 71 0702C102 8 ");
+}
+
+// A reply of a recorded server in the form that our sessions agree on. The recorded client
+// took integers of fixed width, a status and a number in front of every error block.
+class TRecordedReply {
+public:
+    explicit TRecordedReply(TByteView recorded) : in_(recorded) {
+        while (!in_.AtEnd()) Message();
+    }
+    TBytes Bytes;
+
+private:
+    // By letter: 1 a byte, 2 and 4 integers, s an integer of one byte, L a length and a byte
+    // string, C a byte string. Returns the last integer.
+    uint32_t Copy(std::string_view fields) {
+        uint32_t value = 0;
+        for (char field : fields) {
+            switch (field) {
+                case '1': Raw(1); break;
+                case 's': Integer(value = in_.U8()); break;
+                case '2': Integer(value = in_.U16LE()); break;
+                case '4': Integer(value = in_.U32LE()); break;
+                case 'L': if (Copy("4") == 0) break; [[fallthrough]];
+                case 'C': Raw(1), Raw(Bytes.back()); break;
+            }
+        }
+        return value;
+    }
+    void Raw(size_t count) {
+        TByteView bytes = in_.Bytes(count);
+        Bytes.insert(Bytes.end(), bytes.begin(), bytes.end());
+    }
+    void Integer(uint32_t value) {
+        TBytes digits;
+        for (; value; value >>= 8) digits.insert(digits.begin(), uint8_t(value));
+        Bytes.push_back(uint8_t(digits.size()));
+        Bytes.insert(Bytes.end(), digits.begin(), digits.end());
+    }
+    void Message() {
+        Raw(1);
+        switch (Bytes.back()) {
+            case 4: {
+                in_.Skip(6);
+                Copy("4");
+                uint32_t code = Copy("2");
+                Copy("2222112211" "42142" "41124" "L242");
+                if (code) Copy("C");
+                break;
+            }
+            case 6: Copy("12442LL"); break;
+            case 7: for (uint32_t i = 0; i < columns_; ++i) Copy("C"); break;
+            case 8:
+                for (uint32_t count = Copy("2"); count > 0; --count) Copy("4");
+                Copy("2");  // of bytes; none were recorded
+                for (uint32_t count = Copy("2"); count > 0; --count) Copy("LL2");
+                Copy("4");
+                break;
+            case 9: in_.Skip(6); break;
+            case 11: {
+                Copy("1");
+                uint32_t binds = Copy("2");
+                Copy("442LL");
+                Raw(binds);
+                break;
+            }
+            case 16: {
+                uint32_t hash = in_.U32LE();
+                Bytes.push_back(uint8_t(hash));
+                Raw(hash);
+                Copy("4");
+                columns_ = Copy("4");
+                Copy("1");
+                for (uint32_t i = 0; i < columns_; ++i) Copy("111s444L221411LLL2");
+                Copy("L4444L");
+                break;
+            }
+            default: FAIL() << "message " << int(Bytes.back());
+        }
+    }
+
+    TByteReader in_;
+    uint32_t columns_ = 0;
+};
+
+TEST(Statements, RepliesOfRecordedServersAreUnderstood) {
+    TTapedSession session(11);
+    session.Svc.ServerVersion = 11100;
+    std::vector<TRecordedPacket> packets = ReadRecording("session-11.1.txt");
+    if (packets.empty()) GTEST_SKIP() << "the recordings are not here";
+    constexpr size_t LogonAnswers = 8;
+    for (size_t i = 0, answers = 0; i < packets.size(); ++i) {
+        if (!packets[i].FromServer || answers++ < LogonAnswers) continue;
+        TBytes reply = DataPackets(TRecordedReply(TByteView(packets[i].Bytes).subspan(10)).Bytes);
+        session.Tape.Input.insert(session.Tape.Input.end(), reply.begin(), reply.end());
+    }
+
+    struct TCase {
+        const char* Sql;
+        const char* Columns;
+        std::string Row;
+        uint32_t Cursor;
+    };
+    const TCase cases[] = {
+        {"select user from dual", "USER 1 30 30 0 0 1; ", "OPENWALL", 2},
+        {"begin dbms_output.disable; end;", "", "", 3},
+        {"select attribute, scope, numeric_value, char_value, date_value from p",
+         "ATTRIBUTE 1 240 240 0 0 1; SCOPE 1 240 240 0 0 1; NUMERIC_VALUE 2 22 0 15 2 1; CHAR_VALUE 1 240 240 0 0 1; "
+         "DATE_VALUE 12 1 0 0 0 1; ", "", 2},
+        {"select char_value from p", "CHAR_VALUE 1 240 240 0 0 1; ", "", 3},
+        {"begin dbms_application_info.set_module(:1, null); end;", "", "", 2},
+        {"select decode('A', 'A', '1', '2') from dual", "DECODE('A','A','1','2') 1 1 1 0 0 1; ", "1", 3},
+    };
+    for (const TCase& item : cases) {
+        SCOPED_TRACE(item.Sql);
+        TNetStmt statement(&session.Env);
+        statement.SvcCtx = &session.Svc;
+        ASSERT_EQ(statement.Prepare(&session.Error, item.Sql), 0);
+        char module[] = "SQL*Plus";
+        statement.BindByPos(nullptr, 1, {.DataType = 5, .Value = reinterpret_cast<uint8_t*>(module), .ValueSize = 9});
+        uint32_t prefetch = 1;
+        statement.SetAttribute(&prefetch, 4, AttrPrefetchRows, nullptr);
+        ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
+        EXPECT_EQ(statement.CursorId(), int32_t(item.Cursor));
+        EXPECT_EQ(session.Svc.SessionZone.Minutes, 330);
+        std::string columns;
+        void* handle;
+        for (uint32_t i = 1; statement.ParamGet(nullptr, &handle, i) == 0; ++i) {
+            const TNetParam& c = *NetHandle<TNetParam>(handle);
+            columns += Format("%s %d %d %d %d %d %d; ", c.Name, c.DataType, c.DataSize, c.CharSize, c.Precision, c.Scale, c.Nullable);
+        }
+        EXPECT_EQ(columns, item.Columns);
+        if (columns.empty()) continue;
+        char text[100] = {};
+        statement.DefineByPos(nullptr, 1, {.DataType = 5, .Value = reinterpret_cast<uint8_t*>(text), .ValueSize = 100});
+        EXPECT_EQ(statement.Fetch(&session.Error, 2), 100) << session.Error.ErrorText;
+        EXPECT_EQ(text, item.Row);
+    }
 }
 
 }  // namespace lumaris

@@ -8,7 +8,7 @@ mkdir -p $out/corpus
 checks=address,alignment,bool,bounds,enum,integer-divide-by-zero,null,object-size,return,shift,signed-integer-overflow,vptr
 cmake -S . -B $out -G Ninja -DCMAKE_CXX_COMPILER=clang++ -DCMAKE_C_COMPILER=clang -DCMAKE_BUILD_TYPE=RelWithDebInfo \
     -DLUMARIS_SANITIZE=fuzzer-no-link,$checks >/dev/null
-cmake --build $out --target oranet
+cmake --build $out -j2 --target oranet
 libs="$out/liboranet.a $out/liboravalues.a $out/liboci.a $out/libtransport.a $out/libcrypto.a $out/libbase.a"
 clang++ -std=c++20 -O1 -g -fsanitize=fuzzer,$checks -fno-sanitize-recover=all -DSOURCE_ROOT='"."' -Isrc \
     tests/oranet/fuzz/Replies.cpp -Wl,--start-group $libs -Wl,--end-group -o $out/replies -pthread
