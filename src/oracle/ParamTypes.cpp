@@ -24,6 +24,8 @@ std::string ReadTableName(TOraParser& parser, int& next) {
     }
 }
 
+bool HoldsBytes(uint16_t type) { return type == fdtBytes || type == fdtBlob || type == fdtOraBlob; }
+
 std::string ColumnName(std::string_view lexem) { return TOCISQLInfo::Instance().NormalizeName(lexem, false, true); }
 
 // The name of a parameter that is the whole value, or none. The parser ends at its place.
@@ -57,6 +59,7 @@ void TOraParamDataTypeDetector::Detect(TOCICommand& command, const std::string& 
     }
     for (const TItem& item : items_) {
         if (item.ParamName != paramName || !item.DataType) continue;
+        if (HoldsBytes(item.DataType) != HoldsBytes(dataType)) return;
         dataType = item.DataType;
         subDataType = item.SubDataType;
         return;
@@ -120,6 +123,7 @@ void TOraParamDataTypeDetector::DescribeColumns(TOCICommand& command, const std:
     if (items_.empty()) return;
     TOCIRecordSet rows;
     rows.SetConnection(command.Connection());
+    rows.Command().RawAsText = false;
     rows.SetSQL("select " + (columns.empty() ? "*" : columns) + " from " + table);
     rows.Describe();
     const TFieldDescs& fields = rows.FieldDescs();
@@ -127,8 +131,9 @@ void TOraParamDataTypeDetector::DescribeColumns(TOCICommand& command, const std:
         const TFieldDesc& field = fields[i];
         bool isText = field.DataType >= fdtString && field.DataType <= fdtFixedWideChar;
         bool isNational = field.SubDataType >= fdtNString && field.SubDataType <= fdtNClob;
-        if (!isText && !isNational && !IsLongType(field.DataType)) continue;
-        items_[i].DataType = field.DataType;
+        const bool isBytes = field.DataType == fdtVarBytes;
+        if (!isText && !isBytes && !isNational && !IsLongType(field.DataType)) continue;
+        items_[i].DataType = isBytes ? uint16_t(fdtBytes) : field.DataType;
         items_[i].SubDataType = field.SubDataType;
     }
 }

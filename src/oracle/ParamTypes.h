@@ -14,8 +14,8 @@ namespace lumaris {
 class TOraParamDataTypeDetector {
 public:
     // Replaces the types by those of the column that the parameter (its name as it stands
-    // in the text) is assigned to. Leaves them alone when that can't be told, or when the
-    // column holds no text and no large value.
+    // in the text) is assigned to. Leaves them alone when that can't be told, or when one of
+    // the two holds text and the other bytes: such a conversion is for the server to refuse.
     void Detect(TOCICommand& command, const std::string& paramName, uint16_t& dataType, uint16_t& subDataType);
     void ClearCache() { isRead_ = false; }  // for a new statement
 

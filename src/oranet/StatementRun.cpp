@@ -228,6 +228,7 @@ void TNetStmt::WriteFetchRequest() {
                 defines_[i]->Buffers.ValueSize = int32_t(columns_[i]->DataSize);
             }
         }
+        if (i < columns_.size() && defines_[i]->TypeOid.empty()) defines_[i]->TypeOid = columns_[i]->TypeOid;
         lobPrefetch |= defines_[i]->WantsLobPrefetch();
     }
     if (mode_ == TCallMode::Combined && NeedsRedefine()) mode_ = TCallMode::Redefine;

@@ -66,6 +66,22 @@ class ValuesTest(DatabaseTest):
                         self.cursor.fetchone()
                     self.cursor.execute("delete from t where id = 2")
 
+    def test_long_values_go_into_every_column_that_takes_them(self):
+        text, data = "Käse😀" * 3000, bytes(range(256)) * 40
+        self.table("id number(5), c clob, n nclob, b blob, l long, r raw(2000)")
+        for column in "cnl":
+            with self.subTest(column=column):
+                self.cursor.execute(f"insert into t (id, {column}) values (:id, :v)", (1, text))
+                self.assertEqual(self.query(f"select {column} from t where {column} is not null"), [(text,)])
+                with self.assertRaises(oracle.OperationalError) as caught:      # no text is made of bytes
+                    self.cursor.execute(f"insert into t (id, {column}) values (:id, :v)", (1, data))
+                self.assertEqual(caught.exception.error_code, "932")
+        self.cursor.execute("insert into t (id, b) values (:id, :v)", (2, data))
+        self.assertEqual(self.query("select b from t where id = 2"), [(data,)])
+        with self.assertRaises(oracle.OperationalError) as caught:
+            self.cursor.execute("insert into t (id, r) values (:id, :v)", (3, data))
+        self.assertEqual(caught.exception.error_code, "12899")
+
     def test_large_objects_of_ten_megabytes(self):
         self.table("c clob, b blob")
         text, data = "0123456789äöü\n" * 714286, struct.pack("<I", 0xDEADBEEF) * 2621440

@@ -86,6 +86,7 @@ class Engine(Routines):
         self.updating = False   # the running statement is an UPDATE
         self.statements = {}    # translated ones by text, types of binds and version of the catalog
         self.reads_dictionary = False
+        self.nested = {}        # by number: results that stand in rows of others
         self.open_rows = []     # results that still read from the data store
         self.db = database.connect()
         self.lobs = Lobs(self, wide_clobs)
@@ -99,7 +100,7 @@ class Engine(Routines):
         own = {"nextval_": self.next_value, "currval_": self.current_value, "store_text_": self.store_text,
                "store_number_": self.store_number, "store_raw_": self.store_raw, "store_lob_": self.lobs.store,
                "store_timestamp_": self.store_timestamp, "rowid_": values.rowid, "call_": self.call_function,
-               "element_": self.element, "empty_lob_": self.lobs.temporary,
+               "open_": self.open_nested, "element_": self.element, "empty_lob_": self.lobs.temporary,
                "lob_length_": lambda locator: locator and values.number(self.lobs.open(locator).length())}
         for name, function in own.items():
             db.create_function(name, -1, self.guarded(function))
@@ -124,6 +125,14 @@ class Engine(Routines):
         except Exception as error:      # passed on by `execute`
             self.failure = error
             return 1
+
+    def open_nested(self, text):
+        """Runs the query of a CURSOR expression; its number stands for it in the row."""
+        result = self.select(Queries(text, [], self).statement(), [])
+        result.rows = iter(list(result.rows))
+        self.open_rows.remove(result)
+        self.nested[id(result)] = result
+        return id(result)
 
     def close(self):
         self.db.close()

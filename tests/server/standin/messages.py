@@ -6,6 +6,7 @@
 import dataclasses
 import struct
 
+from .errors import OraError
 from .marshal import Reader, Writer, integer
 
 # Execute options
@@ -32,6 +33,7 @@ class Column:
     form: int = 0           # 1 database character set, 2 national
     char_size: int = 0
     chars: bool = False     # the length was declared in characters
+    object_type: bytes = b""
 
 
 @dataclasses.dataclass
@@ -60,7 +62,8 @@ class Execute:
 def read_parameter(r, level):
     kind, _flags, _precision, _scale = r.u1(), r.u1(), r.u1(), r.u1()
     size, array, flags = r.u4(), r.u4(), r.u4()
-    r.lf()                  # object type
+    if not r.lf() and kind in (OBJECT, REFERENCE):
+        raise OraError(932, "an object type", "none")
     r.u2(), r.u2()          # its version, character set
     form, char_size = r.u1(), r.u4()
     if level > 24:
@@ -125,7 +128,7 @@ def write_columns(w: Writer, columns, level, combined):
     if combined and columns:
         w.u1(0x4D)
     for position, c in enumerate(columns, 1):
-        w.u1(c.type, 0x80, c.precision & 0xFF).u(c.scale, c.size, 0, 0x1000 if c.chars else 0).lf(b"")
+        w.u1(c.type, 0x80, c.precision & 0xFF).u(c.scale, c.size, 0, 0x1000 if c.chars else 0).lf(c.object_type)
         w.u(0, 873 if c.form == 1 else 2000 if c.form else 0).u1(c.form).u(c.char_size)
         if level > 24:
             w.u(0)

@@ -5,7 +5,7 @@ import dataclasses
 from .errors import OraError
 from .expressions import BOOL, Expression, Expressions, literal, quoted
 from .functions import FUNCTIONS
-from .sqltypes import NUMBER, OBJECT, ROWID, TEXT, Type
+from .sqltypes import CURSOR, NUMBER, OBJECT, RAW, ROWID, TEXT, Type
 
 CLAUSES = ("FROM", "WHERE", "GROUP", "HAVING", "ORDER", "UNION", "INTERSECT", "MINUS", "EXCEPT", "CONNECT", "START",
            "FETCH", "OFFSET", "FOR", "RETURNING", "RETURN", "INTO", "BULK")
@@ -147,6 +147,15 @@ class Queries(Expressions):
         if not self.session.is_function(names):
             raise OraError(904, ".".join(map(quoted, names)), offset=start.start)
         return self.session.routine_call(self, names, arguments)
+
+    def special(self, word):
+        if word == "CURSOR" and self.accept("("):
+            start = self.token.start
+            self.subquery()
+            text = self.text[start:self.token.start]
+            self.expect(")")
+            return Expression(f"open_({literal(text)})", CURSOR)
+        return super().special(word)
 
     def declared_type(self, token):
         if token.text == "REF":
@@ -508,8 +517,12 @@ class Queries(Expressions):
         type = column.type
         kind = value.type.kind if value.type else ""
         if type.kind in ("clob", "blob"):
-            if kind not in ("text", "long", "raw", "long_raw", "clob", "blob", ""):
+            if {kind, type.kind} == {"clob", "blob"}:
+                raise OraError(932, type.kind.upper(), kind.upper())
+            if type.kind == "clob" and kind not in ("text", "long", "clob", ""):
                 value = self.convert(value, TEXT)
+            elif type.kind == "blob" and kind not in ("raw", "long_raw", "blob", ""):
+                value = self.convert(value, RAW)        # hexadecimal digits
             return value.sql if not kind else f"store_lob_({value.sql}, '{type.kind}')"
         sql = self.convert(value, type).sql
         if value.type is None:

@@ -10,7 +10,7 @@ from .messages import CHAR
 from .plsql import RECORD, TABLE, Block, Frame, Leave, Package, Routine, Variable
 from .queries import Queries
 from .results import Result, encode
-from .sqltypes import INTEGER, KINDS, NUMBER, TEXT, Type
+from .sqltypes import CURSOR, INTEGER, KINDS, NUMBER, TEXT, Type
 
 NATIVE = {}
 
@@ -146,12 +146,29 @@ class Routines:
             variable = frame.find(name)
             if variable:
                 return variable.type, variable.value
+        if names.token.kind in ("word", "name"):
+            found = self.cursor_function(text, frame)
+            if found:
+                return CURSOR, found
         query = Queries(text, [], self, frame.type_of)
         value = query.expression()
         if query.token.kind != "end":
             raise OraError(6550, 1, 1, f'PLS-00103: Encountered the symbol "{query.token.text}"')
         row = self.execute(f"SELECT {value.sql}", self.arguments(query.parameters, frame)).fetchone()
         return value.type, self.loaded(value.type, row[0])
+
+    def cursor_function(self, text, frame):
+        """The cursor of a call `text`, when that is a function that returns one: SQL can't carry it."""
+        block = Block(text, self)
+        names = block.names()
+        routine = self.find_routine(names, frame)
+        if not routine or routine.result != CURSOR:
+            return None
+        values = []
+        while block.accept("(") or block.token.kind != "end" and not block.accept(")"):
+            values.append(self.evaluate(block.piece(",", ")"), frame)[1])
+            block.accept(",")
+        return self.call_function(".".join(names), *values)
 
     def arguments(self, names, frame):
         """Variables as parameters; a table is passed by number."""

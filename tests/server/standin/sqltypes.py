@@ -35,6 +35,8 @@ class Type:
             column.precision, column.scale = self.precision, self.scale
         elif self.kind == "raw":
             column.size = max(1, self.size)
+        elif self.kind in ("object", "reference"):
+            column.object_type = bytes(15) + b"\1"
         elif self.kind in ("clob", "long"):
             column.form = 2 if self.national else 1
         elif self.kind in ("timestamp", "timestamp_tz", "timestamp_ltz", "interval_ym", "interval_ds"):

@@ -257,6 +257,7 @@ class Statements(LobCalls):
 
     def write_cursor(self, result):
         """A REF cursor: its columns and the number it can be fetched by."""
+        result = self.engine.nested.pop(result, result)
         if not result:
             return write_cursor_description([], self.level) + b"\0"
         return write_cursor_description(result.columns, self.level) + bytes(Writer().u(self.register(result)))

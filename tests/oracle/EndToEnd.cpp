@@ -1,0 +1,167 @@
+// What Python programs don't reach, from the connection down to the stand-in database.
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "../server/StandIn.h"
+#include "oracle/Connection.h"
+#include "oracle/Lob.h"
+#include "oracle/RecordSet.h"
+#include "oracle/Transaction.h"
+#include "oranet/DirectApi.h"
+
+namespace lumaris {
+namespace {
+
+struct EndToEnd : testing::Test {
+    static void SetUpTestSuite() { server = new TStandIn; }
+    static void TearDownTestSuite() { delete server; }
+
+    EndToEnd() {
+        SetDirectTable(&DirectTable());
+        Prepare(Connection);
+        Connection.Connect();
+    }
+    ~EndToEnd() override {
+        Connection.Disconnect();
+        SetDirectTable(nullptr);
+    }
+    static void Prepare(TOCIConnection& connection) {
+        connection.Direct = true;
+        connection.Server = server->Address();
+        connection.Username = server->User();
+        connection.Password = server->Password();
+    }
+    std::string Ask(const std::string& sql, bool inUtf16 = false) {
+        TOCIRecordSet rows;
+        rows.SetConnection(&Connection);
+        rows.SetSQL(sql);
+        rows.Open();
+        rows.GetNextRecord();
+        EXPECT_EQ(rows.FieldDescs()[0].DataType == fdtWideString, inUtf16);
+        return rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).AsText();
+    }
+    void Run(const std::string& sql) { Connection.ExecuteInternalSQL(sql); }
+    static int CodeOf(const std::function<void()>& body) {
+        try {
+            body();
+        } catch (const EOraError& error) {
+            return error.ErrorCode();
+        }
+        return 0;
+    }
+
+    static inline TStandIn* server = nullptr;
+    TOCIConnection Connection;
+};
+
+TEST_F(EndToEnd, LateCallsAreBroken) {
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.SetProp(92, 1);
+    command.SetSQL("begin dbms_lock.sleep(:seconds); end;");
+    command.Params()[0].SetValue(30);
+    auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(CodeOf([&] { command.Execute(); }), 1013);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    command.Params()[0].SetValue(0);
+    command.Execute();
+    EXPECT_EQ(Ask("select 'still here' from dual"), "still here");
+}
+
+TEST_F(EndToEnd, PasswordsChangeWithAndWithoutASession) {
+    Connection.ChangePassword("lion");
+    Connection.Disconnect();
+    EXPECT_EQ(CodeOf([&] { Connection.Connect(); }), 1017);
+    Connection.Password = "lion";
+    Connection.ChangePassword(server->Password());
+    EXPECT_FALSE(Connection.GetConnected());
+    Connection.Password = server->Password();
+    Connection.Connect();
+}
+
+TEST_F(EndToEnd, TransactionsFollowTheServer) {
+    auto& transaction = static_cast<TOCITransaction&>(Connection.GetInternalTransaction());
+    Run("create table t (a number)");
+    Connection.AutoCommit = false;
+    EXPECT_FALSE(transaction.DetectInTransaction(true));
+    transaction.IsolationLevel = ilSnapshot;
+    transaction.Name = "it's mine";
+    transaction.StartTransaction();
+    Run("insert into t values (1)");
+    transaction.Savepoint("one");
+    Run("insert into t values (2)");
+    transaction.RollbackToSavepoint("one");
+    EXPECT_TRUE(transaction.DetectInTransaction(false));
+    Run("commit");
+    EXPECT_FALSE(transaction.DetectInTransaction(false));
+    EXPECT_EQ(Ask("select to_char(sum(a)) from t"), "1");
+    Run("drop table t");
+}
+
+TEST_F(EndToEnd, SessionAnswersQuestions) {
+    EXPECT_EQ(Connection.GetCachedSchema(), "SCOTT");
+    EXPECT_EQ(Connection.GetCachedSessionUser(), "SCOTT");
+    Connection.SetProp(1047, "\"Other\"");
+    EXPECT_EQ(Connection.GetCachedSchema(), "Other");
+    Connection.SetProp(1047, "");
+    EXPECT_EQ(Connection.GetCachedSchema(), "SCOTT");
+    Connection.SetProp(1044, "it's me");
+    EXPECT_EQ(Ask("select sys_context('userenv', 'client_identifier') from dual"), "it's me");
+    EXPECT_EQ(Connection.GetProp(1006).AsText(), "DD-MON-RR");
+    Connection.SetProp(1006, "YYYY");
+    EXPECT_EQ(Ask("select to_char(date '2024-02-29') from dual"), "2024");
+    Run("create table k (a number, b number, c number, primary key (b, a))");
+    EXPECT_EQ(Connection.GetKeyList("scott.k"), "B;A");
+    Run("drop table k");
+    EXPECT_TRUE(Connection.CheckIsValid());
+}
+
+TEST_F(EndToEnd, LobsAreFilledBehindTheStatementThatMadeThem) {
+    Run("create table l (c clob)");
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.SetSQL("insert into l values (empty_clob()) returning c into :c");
+    command.Params()[0].SetDataType(fdtOraClob);
+    command.Params()[0].SetParamType(pdInput);
+    command.Params()[0].SetValue(std::string(10000, 'x'));
+    command.Execute();
+    EXPECT_EQ(Ask("select to_char(length(c)) from l"), "10000");
+    command.Params()[0].SetParamType(pdInputOutput);
+    EXPECT_THROW(command.Execute(), EError);
+    Run("drop table l");
+}
+
+TEST_F(EndToEnd, CursorsGoBackToTheServer) {
+    TOCICommand opens;
+    opens.SetConnection(&Connection);
+    opens.SetSQL("begin open :c for select 'first' x from dual union all select 'second' from dual; end;");
+    opens.Params()[0].SetDataType(fdtCursor);
+    opens.Params()[0].SetParamType(pdOutput);
+    opens.Prepare();
+    opens.Execute();
+    TOCICommand reads;
+    reads.SetConnection(&Connection);
+    reads.SetSQL("begin fetch :c into :x; end;");
+    reads.Params()[0].SetDataType(fdtCursor);
+    reads.Params()[0].SetParamType(pdInput);
+    reads.Params()[0].SetItemObject(0, opens.Params()[0].GetItemObject(0));
+    reads.Params()[1].SetDataType(fdtString);
+    reads.Params()[1].SetParamType(pdOutput);
+    reads.Execute();
+    EXPECT_EQ(reads.Params()[1].GetValue().AsText(), "first");
+}
+
+TEST_F(EndToEnd, TextsAreUtf16WhenAskedFor) {
+    for (bool environment : {false, true}) {
+        Connection.Disconnect();
+        Connection.UseUnicode = true;
+        Connection.UnicodeEnvironment = environment;
+        Connection.Connect();
+        EXPECT_EQ(Ask("select 'Käse 😀' from dual", true), "Käse 😀");
+        EXPECT_EQ(Connection.QueryText("begin :x := 'Grüße'; end;"), "Grüße");
+    }
+}
+
+}  // namespace
+}  // namespace lumaris
