@@ -100,7 +100,11 @@ void TTNSConnection::ConnectAddressList(const std::vector<TNetServerAddress>& ad
 void TTNSConnection::Connect(TNetServerAddress address, int port, int timeout) {
     ResetForms();
     StartTransport(CreateNetTransport(address.Protocol, address.SSLServerCertDN, Options));
-    transport_->Connect(IPVersion, address.Host, port, timeout);
+    auto open = [&] {
+        transport_->Connect(IPVersion, address.Host, port, timeout);
+        transport_->SetReceiveTimeout(timeout);
+    };
+    open();
 
     std::string connectData = BuildConnectDescriptor(address, port);
     for (int detours = 0;; detours++) {
@@ -128,7 +132,7 @@ void TTNSConnection::Connect(TNetServerAddress address, int port, int timeout) {
             connectData = zero == std::string::npos ? BuildConnectDescriptor(address, port) : redirect.substr(zero + 1);
             transport_->Close();
             DropInput();
-            transport_->Connect(IPVersion, address.Host, port, timeout);
+            open();
         } else if (packet.Type == PacketResend) {
             transport_->Renegotiate();
         } else {

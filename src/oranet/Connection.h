@@ -38,7 +38,8 @@ public:
     TNetTransportOptions Options;
 
     // Tries the addresses in turn, beginning with the one that answered last. Raises the
-    // most telling of their errors when none does. `timeout` is in seconds.
+    // most telling of their errors when none does. `timeout`, in seconds, limits the opening
+    // of the stream and then the wait for each answer, until SetReceiveTimeout lifts it.
     void ConnectAddressList(const std::vector<TNetServerAddress>& addresses, int timeout);
 
     // "host:port,host:port": every address of the last connect, for error texts.

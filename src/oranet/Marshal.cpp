@@ -121,14 +121,17 @@ int32_t TTtcStream::ReadSB4Signed() {
 
 // Servers up to level 9 put an empty chunk of 254 between chunks of up to 252 bytes.
 template <class F>
-void TTtcStream::ReadPieces(F&& take) {
+void TTtcStream::ReadPieces(F&& take, size_t longest) {
     uint8_t length = ReadUB1();
     if (length == InvalidForm) throw EProtocolError();
     if (length == 255) return;
     if (length != ChunkedForm) return take(length);
     uint8_t first = length = ReadUB1();
-    for (; length > 0; length = ReadUB1())
+    for (; length > 0; length = ReadUB1()) {
+        if (length > longest) throw EProtocolError();  // it may have no end
+        longest -= length;
         if (length != 254 || ttcLevel_ > 9 || first > LongestShort) take(length);
+    }
 }
 
 void TTtcStream::ReadCLRBytes(TBytes& bytes, size_t maximum) {
@@ -162,7 +165,17 @@ TBytes TTtcStream::ReadUB4LenBytes() {
     return bytes;
 }
 
-std::string TTtcStream::ReadUB4LenString() { return std::string(AsText(ReadUB4LenBytes())); }
+std::string TTtcStream::ReadCLRString() {
+    std::string text;
+    ReadPieces([&](size_t count) {
+        size_t start = text.size();
+        text.resize(start + count);
+        ReadBuf(text.data() + start, count);
+    }, LongestText);
+    return text;
+}
+
+std::string TTtcStream::ReadUB4LenString() { return ReadUB4() > 0 ? ReadCLRString() : ""; }
 
 void TTtcStream::SkipUB4LenBytes() {
     if (ReadUB4() > 0) ReadCLR(nullptr, 0);

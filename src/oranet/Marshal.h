@@ -26,6 +26,7 @@ public:
     void SetShortLengths(bool on) { shortLengths_ = on; }
     void SetTTCLevel(int level) { ttcLevel_ = level; }
     static constexpr size_t LongestValue = 0x7FFFFFFF;  // no column holds more
+    static constexpr size_t LongestText = 1 << 20;      // of names and messages
 
     // -- Writing. REQUIRES: the previous reply has been read to its end; otherwise
     // EAssertionFailed.
@@ -107,6 +108,8 @@ public:
     size_t ReadCLR(void* target, size_t capacity);
     // UB4 length, then the CLR form when the length isn't 0.
     TBytes ReadUB4LenBytes();
+    // Names and messages.
+    std::string ReadCLRString();
     std::string ReadUB4LenString();
     void SkipUB4LenBytes();
 
@@ -138,7 +141,7 @@ private:
     uint32_t ReadIntegerSlow(TForm form, int width);
     // Calls take(bytes) for each piece of a CLR value.
     template <class F>
-    void ReadPieces(F&& take);
+    void ReadPieces(F&& take, size_t longest = UINT32_MAX);
 
     TForm ub2_ = FixedBig;
     TForm ub4_ = FixedBig;

@@ -26,8 +26,11 @@ constexpr uint16_t ServerVersions[HighestCapability7 + 1] = {
     12200, 18000, 19000, 19000, 19000, 20000, 21000, 21000, 21000, 23000};
 
 constexpr size_t OldCompileCapsSize = 24, OldRuntimeCapsSize = 1;  // up to level 12
-constexpr uint8_t CompileCaps[] = {0, 0, 0, 0, 0x0F, 0, 0, 7, 0, 0, 0, 0, 0, 0, 0, 0, 3, 0, 0,
-                                   0, 0, 0, 0, 1,    0, 0, 5, 1, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0x1A};
+constexpr uint8_t CompileCaps[] = {
+    0, 0, 0, 0, 0x0F, 0, 0, 7, 0, 0,  // byte 0
+    0, 0, 0, 0, 0,    0, 0, 3, 0, 0,  // 10
+    0, 0, 0, 1, 0,    0, 5, 1, 0, 0,  // 20
+    0, 0, 0, 0, 0,    0, 2, 0x1A};    // 30
 constexpr uint8_t RuntimeCaps[] = {2, 1, 0, 0, 0, 0, 6};
 
 constexpr size_t TimeZoneBlockSize = 15;
@@ -177,7 +180,9 @@ void TNetSvcCtx::ReadDataTypesReply(uint8_t fieldVersion) {
     bool modern = TTCLevel >= 13;
     if (in.ReadUB1() != MsgDataTypes) throw EProtocolError();
     ConvertTimeZones = modern && in.ReadBytes(TimeZoneBlockSize)[14] != fieldVersion;
-    for (int zeros = 0; zeros < 2;) {
+    constexpr int longestTable = 65536;
+    for (int zeros = 0, count = 0; zeros < 2; count++) {
+        if (count == longestTable) throw EProtocolError();
         uint8_t high = modern ? in.ReadUB1() : 0;
         zeros = (high | in.ReadUB1()) == 0 ? zeros + 1 : 0;
     }

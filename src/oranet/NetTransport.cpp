@@ -1,5 +1,7 @@
 #include "oranet/NetTransport.h"
 
+#include <cerrno>
+
 #include "base/Text.h"
 #include "oranet/NetErrors.h"
 
@@ -15,6 +17,13 @@ void TNetTcpTransport::Connect(TIPVersion ipVersion, const std::string& host, in
     vio->SetReceiveTimeout(0);
     vio->Connect();
     vio_ = std::move(vio);
+}
+
+size_t TNetTcpTransport::Read(std::span<uint8_t> buffer) {
+    if (!vio_) return 0;
+    size_t count = vio_->ReadNoWait(buffer);
+    if (count == 0 && vio_->GetLastError() == EAGAIN) throw SocketException("Connection timed out", ETIMEDOUT);
+    return count;
 }
 
 TNetTransportMakers& NetTransportMakers() {

@@ -21,7 +21,11 @@ public:
     virtual void Close() = 0;  // safe to call twice
     virtual bool GetConnected() const = 0;
 
-    // Some bytes, as they come; 0 when the stream ended or failed.
+    // Limits how long a Read waits, in seconds; 0 doesn't. After Connect there is no limit.
+    virtual void SetReceiveTimeout(int seconds) = 0;
+
+    // Some bytes, as they come; 0 when the stream ended or failed. Raises SocketException
+    // with ETIMEDOUT when none came in time.
     virtual size_t Read(std::span<uint8_t> buffer) = 0;
     // All of it; fewer bytes when the stream failed. One thread may write while another reads.
     virtual size_t Write(TByteView bytes) = 0;
@@ -32,7 +36,8 @@ public:
     void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) override;
     void Close() override { vio_.reset(); }
     bool GetConnected() const override { return vio_ && vio_->GetConnected(); }
-    size_t Read(std::span<uint8_t> buffer) override { return vio_ ? vio_->ReadNoWait(buffer) : 0; }
+    void SetReceiveTimeout(int seconds) override { if (vio_) vio_->SetReceiveTimeout(seconds); }
+    size_t Read(std::span<uint8_t> buffer) override;
     size_t Write(TByteView bytes) override { return vio_ ? vio_->Write(bytes) : 0; }
 
 private:

@@ -19,9 +19,9 @@ constexpr int ErrorNoDataFound = 1403;
 bool IsReset(const uint8_t* marker) { return marker[8] == 1 && marker[10] == MarkerReset; }
 
 // An integer of an error block, in the form that begins with a count byte.
-uint32_t VariableAt(const uint8_t*& p) {
+uint32_t VariableAt(const uint8_t*& p, int longest) {
     uint32_t value = 0;
-    for (int count = std::min(*p++ & 127, 4); count > 0; count--) value = value << 8 | *p++;
+    for (int count = std::min(*p++ & 127, longest); count > 0; count--) value = value << 8 | *p++;
     return value;
 }
 }  // namespace
@@ -211,8 +211,8 @@ void TPacketStream::ReceiveData() {
             continue;
         }
         const uint8_t* p = payload + 1;
-        VariableAt(p);
-        if (VariableAt(p) == ErrorNoDataFound) return;
+        VariableAt(p, 4);
+        if (VariableAt(p, 2) == ErrorNoDataFound) return;
         readPos_++;
         throw ENetBreak();
     }

@@ -56,6 +56,9 @@ public:
     // Grows with every request, so that the owner of queued messages knows theirs.
     uint32_t RequestNumber() const { return requestNumber_; }
 
+    // Limits the wait for each answer, in seconds; 0 doesn't.
+    void SetReceiveTimeout(int seconds) { if (transport_) transport_->SetReceiveTimeout(seconds); }
+
     // Says goodbye (a DATA packet with flags 64) and closes; the stream can connect anew.
     void Disconnect();
     // Closes without a word: the position in the stream is lost.

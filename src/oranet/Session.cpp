@@ -77,7 +77,7 @@ int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, uint32_t, uint32_t mode) {
             SendVersionRequest();
             ReadVersionReply();
             RunSessionSetup(error);
-            LoggedOn = true;
+            BeginSession();
             return status;
         } catch (const ENetBreak&) {
             throw;  // the server's error is still to be read
@@ -86,6 +86,11 @@ int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, uint32_t, uint32_t mode) {
             throw;
         }
     });
+}
+
+void TNetSvcCtx::BeginSession() {
+    GetConnection().SetReceiveTimeout(0);  // calls may take their time
+    LoggedOn = true;
 }
 
 int32_t TNetSvcCtx::Authenticate(TNetErrorHandle* error, const TNetCredentials& who) {
@@ -264,7 +269,7 @@ int32_t TNetSvcCtx::ChangePassword(TNetErrorHandle* error, const void* user, uin
         }
         if (!dynamic_cast<TNetAuthLogon*>(logon_.get())) RaiseNotSupported();
         int32_t status = logon_->Phase2(error, who);
-        if (Succeeded(status)) LoggedOn = true;
+        if (Succeeded(status)) BeginSession();
         return status;
     });
 }

@@ -147,7 +147,7 @@ static std::vector<uint16_t> ReadBatchNumbers(TTNSConnection& in, uint32_t count
 // texts: a count byte of 1 to 4, which no error text is short enough to begin with.
 static std::string ReadErrorText(TTNSConnection& in) {
     constexpr uint8_t longestCount = 4;
-    return in.PeekUB1() <= longestCount ? in.ReadUB4LenString() : std::string(AsText(in.ReadCLRBytes()));
+    return in.PeekUB1() <= longestCount ? in.ReadUB4LenString() : in.ReadCLRString();
 }
 
 int32_t TNetSvcCtx::ReadErrorBlock(TNetErrorHandle* error, int32_t& code, TNetStmtResult* result) {
@@ -289,7 +289,7 @@ int32_t TNetSvcCtx::StoreException(TNetErrorHandle* error, TNetStmtResult* resul
     } catch (...) {
         // The error block of a break was damaged, or memory ran out.
         if (Connection.HasConnection()) GetConnection().Abort();
-        if (error) error->ErrorCode = -1;
+        if (error) error->Store(ErrorEndOfFile, "ORA-03113");  // short: needs no memory
     }
     return oci::Error;
 }

@@ -147,6 +147,7 @@ private:
     void ReadVersionReply();
     int32_t Authenticate(TNetErrorHandle* error, const TNetCredentials& who);
     void RunSessionSetup(TNetErrorHandle* error);
+    void BeginSession();
     int32_t EndTransaction(uint8_t function, TNetErrorHandle* error);
     void CloseConnection();
 

@@ -103,8 +103,11 @@ void MakeSessionKeys(TNetSessionKeys& keys, std::string_view user, std::string_v
         throw EError("Invalid VerifierType");
     }
 
-    TBytes serverKey = AesDecrypt(passwordKey, HexDecode(keys.ServerSessionKey), padded);
-    if (serverKey.empty()) serverKey.resize(defaultLength);
+    TBytes sealedKey = HexDecode(keys.ServerSessionKey), serverKey = AesDecrypt(passwordKey, sealedKey, padded);
+    // With a wrong password the padding is anything, and the key seems too short. The server
+    // is to say so: it gets some key.
+    bool cut = padded && serverKey.size() < defaultLength && sealedKey.size() >= defaultLength;
+    if (serverKey.empty() || cut) serverKey.assign(defaultLength, 0);
     TBytes clientKey(clientSessionKey.begin(), clientSessionKey.end());
     if (clientKey.empty()) clientKey = RandomBytes(serverKey.size());
     keys.EncryptedClientSessionKey = HexEncode(AesEncrypt(passwordKey, clientKey, padded));

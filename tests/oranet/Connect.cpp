@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "Wire.h"
+#include "oranet/Ano.h"
 #include "oranet/Logon.h"
 #include "oranet/SvcCtx.h"
 
@@ -95,6 +96,25 @@ TEST(Connect, LongDescriptorsTravelApart) {
     EXPECT_EQ(LoadBE<uint16_t>(&sent[58]), 241);
 }
 
+// The answers of real listeners to a whole connect: RESEND, ACCEPT, and services that
+// aren't wanted.
+TEST(Connect, AgreesWithRealServers) {
+    for (const char* file : {"session-11.1.txt", "refused-logons-11.2.txt"}) {
+        std::vector<TRecordedPacket> packets = ReadRecording(file);
+        if (packets.empty()) GTEST_SKIP() << "no recordings here";
+        std::string answers;
+        for (const TRecordedPacket& packet : packets) {
+            if (!packet.FromServer) continue;
+            if (packet.Bytes.size() > 10 && packet.Bytes[4] == 6 && packet.Bytes[10] == 1) break;
+            answers += Hex(packet.Bytes);
+        }
+        TAttempt attempt(answers);
+        EXPECT_EQ(attempt.Error, "") << file;
+        EXPECT_FALSE(attempt.Connection.Negotiator().Active());
+        EXPECT_EQ(attempt.Connection.Negotiator().AcceptVersion(), 314);
+    }
+}
+
 // ---------------------------------------------------------------- negotiation
 
 struct TPeer {
@@ -134,9 +154,14 @@ TEST(Negotiation, TellsTimeZoneAndTypes) {
         TPeer peer({});
         peer.Svc.TTCLevel = 18;
         peer.Svc.ClientUtcOffset = c.Offset;
+        peer.Svc.ClientCharsetId = 873;
         peer.Svc.NegotiateDataTypes(18, false);
         peer.Svc.GetConnection().FlushData();
         ASSERT_EQ(peer.Tape.Output.size(), 10u + 2576);
+        EXPECT_EQ(Hex(TByteView(peer.Tape.Output).subspan(10, 6 + 39 + 8)),
+                  "02" "6903" "6903" "02"
+                  "26" "000000000F00000700000000000000280003000000000043" "0000050100000000000000" "00021A"
+                  "07" "02010000000006");
         const uint8_t* zone = &peer.Tape.Output[10 + 6 + 39 + 8];
         EXPECT_EQ(zone[4], c.Hours);
         EXPECT_EQ(zone[5], c.Minutes);
@@ -158,6 +183,26 @@ TEST(Negotiation, RefusesDamagedReplies) {
 }
 
 // ---------------------------------------------------------------- error blocks
+
+// The recorded client took integers of fixed width, and six bytes of status ahead of them.
+TEST(ErrorBlock, ReadsWhatRealServersSay) {
+    std::vector<std::string> texts;
+    for (const char* file : {"session-11.1.txt", "refused-logons-11.2.txt"})
+        for (const TRecordedPacket& packet : ReadRecording(file)) {
+            constexpr size_t start = 10 + 1 + 6;
+            if (!packet.FromServer || packet.Bytes.size() < start || packet.Bytes[4] != 6 || packet.Bytes[10] != 4) continue;
+            TPeer peer(DataPackets(TByteView(packet.Bytes).subspan(start)));
+            peer.Svc.GetConnection().SetForms(TTtcStream::FixedLittle, TTtcStream::FixedLittle);
+            peer.Svc.TTCLevel = 11;
+            TNetErrorHandle error(&peer.Env);
+            int32_t code = 0;
+            EXPECT_EQ(peer.Svc.ReadErrorBlock(&error, code), -1);
+            EXPECT_TRUE(peer.Svc.GetConnection().IsIdle());
+            texts.push_back(error.ErrorText.substr(0, 9));
+        }
+    if (texts.empty()) GTEST_SKIP() << "no recordings here";
+    EXPECT_EQ(texts, (std::vector<std::string>{"ORA-01403", "ORA-01017", "ORA-01031", "ORA-01017", "ORA-01031"}));
+}
 
 TEST(ErrorBlock, ListsTheFailedRowsOfABatch) {
     // Three codes behind FE, each announced, their rows likewise, three messages.

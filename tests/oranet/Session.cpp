@@ -141,7 +141,9 @@ TEST(Session, PasswordChange) {
 
 TEST(Session, BreakEndsAStatement) {
     for (const TOptions& options : {TOptions{}, TOptions{"--long-breaks", "--cut", "2"},
-                                    TOptions{"--encryption", "17", "--integrity", "5"}}) {
+                                    TOptions{"--encryption", "17", "--integrity", "5"},
+                                    TOptions{"--encryption", "15", "--integrity", "4", "--cut", "9"},
+                                    TOptions{"--integrity", "6", "--long-breaks"}}) {
         TStandIn server(options);
         TSession session(server.Address());
         ASSERT_EQ(session.Logon(), 0) << session.Error.ErrorText;
@@ -203,7 +205,7 @@ TEST(Session, NeedsALogon) {
 
 // Whatever a server does: an error and, afterwards, a closed connection or a good one.
 TEST(Session, SurvivesABrokenServer) {
-    for (const char* fault : {"drop", "truncate", "garbage", "damage", "type", "length"})
+    for (const char* fault : {"drop", "truncate", "garbage", "damage", "endless", "type", "length"})
         for (int at = 0; at < 12; at += 3) {
             SCOPED_TRACE(Format("%s at packet %d", fault, at));
             TOptions options = {"--fault", fault, "--at", std::to_string(at)};

@@ -90,6 +90,15 @@ TEST(Verifiers, RefusesImpossibleKeys) {
     }
 }
 
+// Whatever the server's key decrypts to: the server tells that the password is wrong.
+TEST(Verifiers, AnyWrongPasswordIsSent) {
+    TNetSessionKeys keys;
+    keys.VerifierType = 6949;
+    keys.ServerSessionKey = "B7711CC7E805520CEAE8C1AC459F745639E6C9338F192F92204A9518B226ED39851C154CB384E4A58C444A6DF26146E4";
+    keys.VerifierData = "3D14D54520BC9E6511F4";
+    for (int i = 0; i < 1000; i++) EXPECT_NO_THROW(MakeSessionKeys(keys, "", std::to_string(i), {})) << i;
+}
+
 TEST(Verifiers, PasswordIsSentWithoutItsQuotes) {
     TNetSessionKeys keys;
     keys.VerifierType = 18453;

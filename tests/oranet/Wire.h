@@ -38,6 +38,7 @@ public:
     explicit TTapeTransport(TTape& tape) : tape_(tape) {}
     void Connect(TIPVersion, const std::string&, int, int) override {}
     void Close() override {}
+    void SetReceiveTimeout(int) override {}
     bool GetConnected() const override { return true; }
     size_t Read(std::span<uint8_t> buffer) override {
         size_t count = std::min({buffer.size(), tape_.Piece, tape_.Input.size() - tape_.Position});

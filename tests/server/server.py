@@ -25,7 +25,8 @@ def main():
     options = parse()
     Writer.counted_texts = options.counted_texts
     database = Database()
-    listener = socket.create_server((options.host, options.port))
+    listener = socket.create_server((options.host, options.port),
+                                    family=socket.AF_INET6 if ":" in options.host else socket.AF_INET)
     print(listener.getsockname()[1], flush=True)
     if not sys.stdin.isatty():
         threading.Thread(target=end_with_input, args=[database], daemon=True).start()

@@ -113,6 +113,7 @@ public:
         tcp_.Connect(version, host, port, timeout);
     }
     void Close() override { tcp_.Close(); }
+    void SetReceiveTimeout(int) override {}
     bool GetConnected() const override { return tcp_.GetConnected(); }
     size_t Read(std::span<uint8_t> buffer) override {
         size_t count = tcp_.Read(buffer);

@@ -75,16 +75,16 @@ class Session:
         for _ in range(options.resends):
             self.net.send(packets.RESEND, b"")
             body, descriptor = self.read_connect()
-        match = re.search(rb"\((?:SID|SERVICE_NAME)=([^)]*)\)", descriptor, re.IGNORECASE)
-        known = match and match[1].decode().strip().lower() == options.service.lower()
+        match = re.search(rb"\((SID|SERVICE_NAME)=([^)]*)\)", descriptor, re.IGNORECASE)
+        known = match and match[2].decode().strip().lower() == options.service.lower()
         if options.refuse or not known:
-            code = options.refuse or 12514
+            code = options.refuse or (12505 if match and match[1].upper() == b"SID" else 12514)
             text = f"(DESCRIPTION=(TMP=)(VSNNUM=0)(ERR={code})(ERROR_STACK=(ERROR=(CODE={code})(EMFI=4))))".encode()
             self.net.send(packets.REFUSE, b"\x22\0" + len(text).to_bytes(2, "big") + text)
             return False
         if self.database.redirected < options.redirects:
             self.database.redirected += 1
-            host, port = self.net.sock.getsockname()
+            host, port = self.net.sock.getsockname()[:2]
             text = f"(ADDRESS=(PROTOCOL=TCP)(HOST={host})(PORT={port}))".encode() + b"\0" + descriptor
             self.net.send(packets.REDIRECT, len(text).to_bytes(2, "big") + text)
             return False
