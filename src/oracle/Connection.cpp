@@ -106,8 +106,13 @@ void TOCIConnection::Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server) {
     };
     setAddress(oci::AttrServer, server.Get());
     svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrConnectTimeout, ConnectionTimeout);
-    if (UseUnicode) svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrCharsetId, uint16_t(CharsetUtf16));
-    else if (!CharsetName.empty()) svcCtx.SetTextAttr(handle, oci::HandleSvcCtx, oci::AttrCharsetName, CharsetName);
+    // The name is checked. But texts here are UTF-8 whatever it says: told of another set, the
+    // server would take their bytes for other characters.
+    const bool isNamed = !UseUnicode && !CharsetName.empty();
+    if (isNamed) svcCtx.SetTextAttr(handle, oci::HandleSvcCtx, oci::AttrCharsetName, CharsetName);
+    if (UseUnicode || isNamed) {
+        svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrCharsetId, uint16_t(UseUnicode ? CharsetUtf16 : CharsetUtf8));
+    }
     svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrIPVersion, int32_t(IPVersion));
     setAddress(oci::AttrHttpOptions, &HttpOptions);
     setAddress(oci::AttrProxyOptions, &ProxyOptions);

@@ -42,7 +42,7 @@ public:
     bool ThreadSafety = true;        // 1002: several threads may use the session's objects
     uint8_t ConnectMode = cmNormal;  // 1008
     std::string HomeName;            // 1042
-    std::string CharsetName;         // 1015: in which the server sends text
+    std::string CharsetName;         // 1015: only checked; texts travel as UTF-8
     std::string ClientIdentifier;    // 1044*
     uint8_t OptimizerMode = omDefault;  // 1045*
     std::string Schema;              // 1047*

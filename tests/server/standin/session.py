@@ -129,7 +129,10 @@ class Session:
                            + bytes([len(capabilities)]) + capabilities + bytes([len(runtime)]) + runtime)
 
         r.skip(b"\x02")
-        r.raw(4)
+        charset = int.from_bytes(r.raw(2), "little")
+        if charset not in (870, 871, 873):      # all texts travel as UTF-8 here
+            raise ProtocolError(f"character set {charset}")
+        r.raw(2)
         r.u1()
         r.raw(r.u1())
         r.raw(r.u1())

@@ -1,0 +1,48 @@
+"""The parameters of a connection: what each one does, and what it refuses."""
+
+import unittest
+
+import oracle
+from support import DatabaseTest
+
+
+class ParametersTest(DatabaseTest):
+    def test_accepted(self):
+        address = f"{self.server.host}:{self.server.port}"
+        elsewhere = {"Host": None, "Port": None, "ServiceName": None}
+        descriptor = (f"(DESCRIPTION=(ADDRESS=(PROTOCOL=TCP)(HOST={self.server.host})(PORT={self.server.port}))"
+                      "(CONNECT_DATA=(SERVICE_NAME=orcl)))")
+        cases = [
+            {"Schema": '"Other"'}, {"Schema": "other"}, {"CharacterSet": "WE8MSWIN1252"}, {"Charset": "utf8"},
+            {"UseUnicode": True}, {"UseUnicode": True, "UnicodeEnvironment": "true"}, {"ConnectMode": "SysDBA"},
+            {"ConnectMode": "SysBkp"}, {"ConnectTimeout": 5}, {"IPVersion": "IPBoth"}, {"ServiceName": None, "SID": "orcl"},
+            {**elsewhere, "Server": f"{address}/orcl"}, {**elsewhere, "DSN": f"tcp://{address}/orcl"},
+            {**elsewhere, "Data Source": descriptor}, {"Password": " tiger "}, {"HomeName": "any"},
+        ]
+        for case in cases:
+            with self.subTest(case=case):
+                connection = self.connect(**case)
+                cursor = connection.cursor()
+                cursor.execute("select 'Grüße 中😀' || :x from dual", ("é",))
+                self.assertEqual(cursor.fetchall(), [("Grüße 中😀é",)])
+                if "Schema" in case:
+                    cursor.execute("select sys_context('userenv', 'current_schema') from dual")
+                    self.assertEqual(cursor.fetchone()[0], case["Schema"].strip('"') if '"' in case["Schema"] else "OTHER")
+                connection.close()
+
+    def test_refused(self):
+        cases = [
+            ({"Schema": "a b"}, "Schema does not exist"), ({"Schema": 'x"; drop table t'}, "Schema does not exist"),
+            ({"Charset": "no such"}, "Unknown charset"), ({"UseUnicode": "maybe"}, "not a valid boolean"),
+            ({"UnicodeEnvironment": True}, "UseUnicode option must be set"), ({"ConnectTimeout": "long"}, "not a valid integer"),
+            ({"SID": "orcl"}, "SID and Service Name cannot be defined"), ({"ServiceName": "other"}, "ORA-12514"),
+            ({"Port": "x"}, "Invalid port"), ({"Port": 99999}, "Invalid port"), ({"Colour": "red"}, "name is unknown: Colour"),
+            ({"Password": ""}, "ORA-01005"), ({"UserName": None, "Password": None}, "ORA-01017"),
+        ]
+        for case, text in cases:
+            with self.subTest(case=case), self.assertRaisesRegex(oracle.OperationalError, text):
+                self.connect(**case)
+
+
+if __name__ == "__main__":
+    unittest.main()
