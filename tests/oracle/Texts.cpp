@@ -102,12 +102,12 @@ TEST(ConnectionString, PartsOfTheServerMakeTheWhole) {
     }
     builder.SetConnectionString("Direct=True;Connect Mode=SysDBA;IP Version=ivIPBoth;Use SSL=True;User=a");
     EXPECT_EQ(connection.ConnectMode, cmSysDBA);
-    builder.SetConnectionString("Connect Mode=SysBkp");
-    EXPECT_EQ(connection.ConnectMode, cmSysBackup);
     EXPECT_EQ(connection.IPVersion, ivIPBoth);
     EXPECT_TRUE(connection.SSLOptions.Enabled);
     EXPECT_THROW(builder.SetConnectionString("Direct=True;SID=a;Service Name=b"), EError);
     EXPECT_EQ(connection.Username, "a");  // as before
+    builder.SetConnectionString("Connect Mode=SysBkp");
+    EXPECT_EQ(connection.ConnectMode, cmSysBackup);
 }
 
 TEST(RecordCount, CountsTheQueryAsItIs) {
