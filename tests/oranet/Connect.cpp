@@ -61,6 +61,7 @@ TEST(Connect, UnderstandsEveryAnswer) {
          "TNS:connection refused with error: ORA-12519\n"},
         {"refuse without a word", Packet(4, ""), 12564, "TNS:connection refused\n"},
         {"redirect without a port", Packet(5, "\0\x09(HOST=h2)"s), -1, "Invalid port: "},
+        {"redirect in a packet of its own", Packet(5, "\0\x09"s) + Packet(6, "\0\0(HOST=h2)"s), -1, "Invalid port: "},
         {"redirect nowhere", Packet(5, "\0\0"s), -1, "Invalid redirect adress"},
         {"something else", Packet(13, ""), 12561, "TNS:unknown error\n"},
         {"accept data outside the packet", "0020000002000000013A000020007FFF00010010002004040000000000000000", 12561,
@@ -228,7 +229,36 @@ TEST(ErrorBlock, ListsTheFailedRowsOfABatch) {
     EXPECT_TRUE(peer.Svc.GetConnection().IsIdle());
 }
 
-// ---------------------------------------------------------------- logon of old servers
+// ---------------------------------------------------------------- logon
+
+// Both replies of a recorded logon, as they would be for us: without the six bytes of status.
+TEST(AuthLogon, AgreesWithARealServer) {
+    TBytes protocol, logon;
+    for (const TRecordedPacket& packet : ReadRecording("session-11.1.txt")) {
+        if (!packet.FromServer || packet.Bytes.size() < 12 || packet.Bytes[4] != 6) continue;
+        std::string text(AsText(packet.Bytes));
+        if (packet.Bytes[10] == 1) protocol = packet.Bytes;
+        if (packet.Bytes[10] != 8 || text.find("AUTH_") == text.npos) continue;
+        text.erase(text.rfind(std::string("\4\1\0\0\0", 5)) + 1, 6);
+        TBytes reply = DataPackets(AsBytes(text.substr(10)));
+        logon.insert(logon.end(), reply.begin(), reply.end());
+    }
+    if (protocol.empty()) GTEST_SKIP() << "no recordings here";
+    protocol.insert(protocol.end(), logon.begin(), logon.end());
+    TPeer peer(protocol);
+    peer.Svc.ReadProtocolReply();
+    peer.Svc.GetConnection().SetForms(TTtcStream::FixedLittle, TTtcStream::FixedLittle);
+    peer.Svc.GetConnection().SetShortLengths(true);
+
+    TNetErrorHandle error(&peer.Env);
+    TNetAuthLogon auth(peer.Svc);
+    TNetCredentials who{"openwall", "openwall", "", 0};
+    EXPECT_EQ(auth.Phase1(&error, who), 0) << error.ErrorText;
+    EXPECT_EQ(auth.Phase2(&error, who), 0) << error.ErrorText;
+    EXPECT_EQ(auth.CombinedKey().size(), 24u);
+    EXPECT_TRUE(peer.Svc.GetConnection().IsIdle());
+}
+
 
 TEST(LegacyLogon, SendsThePasswordUnderTheServersKey) {
     const std::string done = "04" + std::string(44, '0');  // an error block without error
