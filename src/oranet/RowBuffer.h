@@ -50,6 +50,11 @@ public:
         return true;
     }
 
+    // Takes back the last row if it lacks values.
+    void DropUnfinishedRow() {
+        if (columns_) slots_.resize(slots_.size() / columns_ * columns_);
+    }
+
     // The value of a waiting row, counted from the first one.
     const TSlot& Slot(uint32_t row, size_t column) const {
         return slots_[(first_ + row) * columns_ + column];

@@ -123,6 +123,7 @@ private:
 
     // StatementReplies.cpp
     int32_t ReadReply(TNetErrorHandle* error);
+    void ReadMessages();
     void RaiseValueError();
     void ReadRowHeader();
     void ReadRow();

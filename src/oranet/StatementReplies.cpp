@@ -16,6 +16,18 @@ namespace lumaris {
 using namespace oci;
 
 int32_t TNetStmt::ReadReply(TNetErrorHandle* error) {
+    try {
+        ReadMessages();
+    } catch (const ENetBreak&) {
+        rows_.DropUnfinishedRow();  // broken off anywhere; the error block follows all the same
+    }
+    int32_t code;
+    int32_t status = SvcCtx->ReadErrorBlock(error, code, &result_);
+    return status == Error && code == 1403 && !IsPlSql() ? NoData : status;
+}
+
+// All messages up to the error block.
+void TNetStmt::ReadMessages() {
     TTNSConnection& connection = Connection();
     bool hasRowHeader = false, hasParameters = false;
     bool bringsRows = fetchRows_ > 0 || type_ == StmtSelect;
@@ -51,11 +63,7 @@ int32_t TNetStmt::ReadReply(TNetErrorHandle* error) {
                 break;
             case MsgServerRequest: connection.SendByte19Reply(); break;
             case MsgImplicitResults: ReadImplicitResults(); break;
-            case MsgError: {
-                int32_t code;
-                int32_t status = SvcCtx->ReadErrorBlock(error, code, &result_);
-                return status == Error && code == 1403 && !IsPlSql() ? NoData : status;
-            }
+            case MsgError: return;
             default: throw EProtocolError();
         }
     }

@@ -44,6 +44,7 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
         combined = SvcCtx->UseOneCallStatement();
 
     int32_t status = combined ? RunCombined(error, options) : RunSeparate(error, options);
+    if (status == Error) rows_.Clear();
     if (status != Success) return status;
     state_ = StateExecuted;
     if (result_.SqlCommand != CommandSelect) {

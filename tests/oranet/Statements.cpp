@@ -160,6 +160,32 @@ TEST(Statements, RowsArriveInPacketsOfAnyLength) {
     }
 }
 
+// A server that fails in the middle of a fetch breaks off its reply wherever that is.
+TEST(Statements, RowsBeforeAnErrorAreDelivered) {
+    TTapedSession session;
+    session.Answer({std::string(Described) + std::string(Good),
+                    "06 00 00 00 00 00 00 00 07 02C102 0161 07 02C103 0162 07 02C104 0163 07 02C105 04"});
+    for (std::string_view packet : {"000B 0000 0C 00 0000 010001", "000B 0000 0C 00 0000 010002"})
+        for (uint8_t byte : FromHex(packet)) session.Tape.Input.push_back(byte);
+    TBytes error = DataPackets(FromHex("04 0103 0205C4 00 00 0101 00 03" ZEROS "08 4F52412D3134370A"));
+    session.Tape.Input.insert(session.Tape.Input.end(), error.begin(), error.end());
+
+    TNetStmt statement(&session.Env);
+    statement.SvcCtx = &session.Svc;
+    statement.Prepare(nullptr, "select n, t from x");
+    ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
+    uint32_t prefetch = 5;
+    statement.SetAttribute(&prefetch, 4, AttrPrefetchRows, nullptr);
+    TTwoColumns rows;
+    rows.Define(statement);
+    ASSERT_EQ(statement.Fetch(&session.Error, 2), 0) << session.Error.ErrorText;
+    EXPECT_EQ(rows.Rows(2), "1|a 2|b ");
+    EXPECT_EQ(statement.Fetch(&session.Error, 2), -1);
+    EXPECT_EQ(rows.Rows(1), "3|c ");
+    EXPECT_EQ(session.Error.ErrorCode, 1476);
+    EXPECT_EQ(statement.Fetch(&session.Error, 2), -1);  // and nothing more is asked for
+}
+
 // Damaged replies end in an error, never in a crash; what has moved out of step closes the
 // connection. Run under AddressSanitizer.
 TEST(Statements, DamagedRepliesEndInErrors) {
