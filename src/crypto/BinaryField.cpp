@@ -48,8 +48,10 @@ TBinaryField::TBinaryField(const TBigInteger& polynomial) {
 
 // Folds the words above the degree down, each once for every lower term. In all fields in use
 // the second term lies so low that a word is gone then; else what comes back is folded again.
+// (Only then does the time depend on the values.)
 TBinaryField::TElement TBinaryField::Reduce(TProduct& product) const {
-    size_t degree = Degree();
+    const size_t degree = Degree();
+    const bool again = degree - exponents_[1] < 64;
     // Moves `word`, which stands at bit `position`, down to where x^degree equals the rest.
     auto fold = [&](uint64_t word, size_t position) {
         for (size_t i = 1; i < exponents_.size(); ++i) {
@@ -58,14 +60,16 @@ TBinaryField::TElement TBinaryField::Reduce(TProduct& product) const {
             if (target % 64) product[target / 64 + 1] ^= word >> (64 - target % 64);
         }
     };
-    for (size_t i = product.size() - 1; i > degree / 64; --i) do
+    for (size_t i = product.size() - 1; i > degree / 64; --i) {
+        do {
             fold(std::exchange(product[i], 0), 64 * i);
-        while (product[i]);
+        } while (again && product[i]);
+    }
     do {
         uint64_t word = product[degree / 64] >> degree % 64;
         product[degree / 64] ^= word << degree % 64;
         fold(word, degree);
-    } while (product[degree / 64] >> degree % 64);
+    } while (again && product[degree / 64] >> degree % 64);
     TElement result;
     std::copy_n(product.begin(), Words, result.begin());
     return result;

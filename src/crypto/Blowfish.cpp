@@ -84,24 +84,22 @@ void TCipher_Blowfish::Decode(uint32_t& left, uint32_t& right) const {
     right = last;
 }
 
-void TCipher_Blowfish::EncodeBlocks(uint8_t* data, size_t blocks) {
+template <void (TCipher_Blowfish::*Step)(uint32_t&, uint32_t&) const>
+void TCipher_Blowfish::RunBlocks(uint8_t* data, size_t blocks) const {
     auto order = [&](uint32_t word) { return littleEndian_ ? word : SwapBytes(word); };
     for (; blocks > 0; --blocks, data += 8) {
         uint32_t left = order(Load<uint32_t>(data)), right = order(Load<uint32_t>(data + 4));
-        Encode(left, right);
+        (this->*Step)(left, right);
         Store<uint32_t>(data, order(left));
         Store<uint32_t>(data + 4, order(right));
     }
 }
 
+void TCipher_Blowfish::EncodeBlocks(uint8_t* data, size_t blocks) {
+    RunBlocks<&TCipher_Blowfish::Encode>(data, blocks);
+}
 void TCipher_Blowfish::DecodeBlocks(uint8_t* data, size_t blocks) {
-    auto order = [&](uint32_t word) { return littleEndian_ ? word : SwapBytes(word); };
-    for (; blocks > 0; --blocks, data += 8) {
-        uint32_t left = order(Load<uint32_t>(data)), right = order(Load<uint32_t>(data + 4));
-        Decode(left, right);
-        Store<uint32_t>(data, order(left));
-        Store<uint32_t>(data + 4, order(right));
-    }
+    RunBlocks<&TCipher_Blowfish::Decode>(data, blocks);
 }
 
 void TCipher_BlowfishLE::ExpandState(TByteView key, TByteView salt) {

@@ -31,6 +31,8 @@ private:
     uint32_t Substitute(uint32_t x) const;
     void Encode(uint32_t& left, uint32_t& right) const;
     void Decode(uint32_t& left, uint32_t& right) const;
+    template <void (TCipher_Blowfish::*Step)(uint32_t&, uint32_t&) const>
+    void RunBlocks(uint8_t* data, size_t blocks) const;
 
     TSchedule schedule_{};
     bool littleEndian_;
