@@ -52,7 +52,7 @@ public:
     size_t DecryptPacket(uint8_t* packet, size_t length);
 
     void Reset();  // after a break: both sides derive new key streams
-    void Rekey(TByteView key);  // mixes in the logon's key; an empty one does nothing
+    void Rekey(TByteView key);  // mixes in the logon's key, where both are there
 
 private:
     void WriteOffer(TTtcStream& stream);

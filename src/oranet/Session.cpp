@@ -105,7 +105,7 @@ int32_t TNetSvcCtx::Authenticate(TNetErrorHandle* error, const TNetCredentials& 
     }
     status = logon_->Phase2(error, who);
     if (Succeeded(status) && auth) {
-        if (GetConnection().Negotiator().Active()) GetConnection().Negotiator().Rekey(auth->CombinedKey());
+        GetConnection().Negotiator().Rekey(auth->CombinedKey());
         AuditBanner = auth->AuditBanner();
     }
     return status;
@@ -267,9 +267,13 @@ int32_t TNetSvcCtx::ChangePassword(TNetErrorHandle* error, const void* user, uin
                 throw;
             }
         }
-        if (!dynamic_cast<TNetAuthLogon*>(logon_.get())) RaiseNotSupported();
-        int32_t status = logon_->Phase2(error, who);
-        if (Succeeded(status)) BeginSession();
+        auto* auth = dynamic_cast<TNetAuthLogon*>(logon_.get());
+        if (!auth) RaiseNotSupported();
+        int32_t status = auth->Phase2(error, who);
+        if (Succeeded(status) && !LoggedOn) {
+            GetConnection().Negotiator().Rekey(auth->CombinedKey());
+            BeginSession();
+        }
         return status;
     });
 }

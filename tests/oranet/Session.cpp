@@ -121,7 +121,7 @@ TEST(Session, TriesEveryAddress) {
 }
 
 TEST(Session, PasswordChange) {
-    TStandIn server;
+    TStandIn server({"--encryption", "17", "--integrity", "5"});
     TSession session(server.Address());
     auto change = [&](std::string_view from, std::string_view to) {
         return session.Svc.ChangePassword(&session.Error, "scott", 5, from.data(), uint32_t(from.size()), to.data(),
@@ -130,6 +130,7 @@ TEST(Session, PasswordChange) {
     EXPECT_EQ(change("tiger", ""), -1);
     EXPECT_EQ(session.Error.ErrorCode, 988);
     EXPECT_EQ(change("tiger", "lion"), 0) << session.Error.ErrorText;  // without a session
+    EXPECT_EQ(session.Svc.Commit(&session.Error), 0) << session.Error.ErrorText;
     EXPECT_EQ(session.Svc.Logoff(&session.Error), 0);
     session.Session.Password = "lion";
     ASSERT_EQ(session.Logon(), 0) << session.Error.ErrorText;
