@@ -71,6 +71,8 @@ enum TAttribute : uint32_t {
     AttrCharsetForm = 32, AttrCharSize = 286,
     // Statements. AttrPrefetchRows is set before the execution: so many rows of a query
     // come with its reply, before there are defines, and later fetches take them first.
+    // Defines that only the server can serve, such as text of a NUMBER, then make the first
+    // fetch run the query again: the binds must still be there.
     AttrRowCount = 9, AttrSqlFunction = 10, AttrPrefetchRows = 11, AttrPrefetchMemory = 13,
     AttrParamCount = 18, AttrRowId = 19, AttrStmtType = 24, AttrParseErrorOffset = 129,
     AttrStmtState = 182, AttrLobPrefetchSize = 439, AttrLobPrefetchLength = 440,

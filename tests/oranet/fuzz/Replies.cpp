@@ -95,7 +95,7 @@ void RunSession(const std::string& address) {
     Run(session, "SELECT * FROM T ORDER BY N", {{6, 22}, {5, 31}, {12, 7}, {23, 9}, {112, 8}, {5, 40}});
     Run(session, "SELECT N, S FROM T", {{3, 4}, {1, 3}});
     Run(session, "BEGIN :1 := 5; :2 := 'out'; END;", {{3, 4}, {5, 20}});
-    Run(session, "UPDATE T SET S = :1 WHERE S <> :1 RETURNING N INTO :2", {{5, 2}, {0, 0}, {3, 4}});
+    Run(session, "UPDATE T SET S = :1 WHERE S <> :1 RETURNING N INTO :2", {{5, 2}, {5, 2}, {3, 4}});
     Run(session, "SELECT NOSUCH FROM T", {});
     session.Svc.Commit(&session.Error);
     session.Svc.Logoff(&session.Error);
