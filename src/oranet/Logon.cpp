@@ -127,6 +127,9 @@ void TNetAuthLogon::ReadPairs() {
             keys_.SderCount = CountOrDefault(value, 3);
         } else if (key == "AUTH_AUDIT_BANNER") {
             auditBanner_ = value;
+        } else if (key == "AUTH_VERSION_NO") {
+            int64_t number;
+            if (TryToInt64(value, number)) svc_.SetServerVersion(uint32_t(number));
         }
     }
 }

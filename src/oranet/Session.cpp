@@ -1,5 +1,5 @@
 // A session from logon to logoff: attach (addresses, TNS session, TTC negotiation),
-// authentication, version call, set-up block.
+// authentication, set-up block.
 #include <algorithm>
 #include <cstdlib>
 
@@ -50,6 +50,8 @@ std::string Shielded(std::string_view statement, std::string_view onError = "NUL
 }  // namespace
 
 void TNetSvcCtx::Attach(bool passwordChange) {
+    ServerVersionNumber = 0;
+    VersionBanner.clear();
     TTNSConnection& connection = GetConnection();
     connection.ConnectAddressList(ParseServerAddress(Server ? Server->ServerString : ""), ConnectTimeout);
     connection.SetForms(TTtcStream::FixedLittle, TTtcStream::Variable);
@@ -74,8 +76,7 @@ int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, uint32_t, uint32_t mode) {
                 throw EDBError(1005, "ORA-01005: null password given; logon denied\n");
             int32_t status = Authenticate(error, who);
             if (!Succeeded(status)) return status;
-            SendVersionRequest();
-            ReadVersionReply();
+            if (!ServerVersionNumber) AskVersion();  // the logon of old servers doesn't tell it
             RunSessionSetup(error);
             BeginSession();
             return status;

@@ -217,7 +217,12 @@ int32_t TNetSvcCtx::ReadReturnStatus(TNetErrorHandle* error) {
     return code != 0 ? oci::SuccessWithInfo : oci::Success;
 }
 
-void TNetSvcCtx::SendVersionRequest() {
+// 0x0A200500: 10.2.0.5.0
+void TNetSvcCtx::SetServerVersion(uint32_t v) {
+    ServerVersionNumber = int32_t((v >> 24) * 1000 + (v >> 20 & 15) * 100 + (v >> 12 & 15) * 10 + (v >> 8 & 15));
+}
+
+void TNetSvcCtx::AskVersion() {
     constexpr uint32_t bannerSize = 256;
     TTNSConnection& out = GetConnection();
     WriteFunctionHeader(FnVersion);
@@ -226,18 +231,16 @@ void TNetSvcCtx::SendVersionRequest() {
     out.WritePtr();
     out.WritePtr();
     if (TTCLevel >= 25) out.WriteUB1(0);
-}
 
-void TNetSvcCtx::ReadVersionReply() {
-    TTNSConnection& in = GetConnection();
+    TTNSConnection& in = out;
     if (in.ReadUB1() != MsgReturnParameters) throw EProtocolError();
     VersionBanner = in.ReadUB4LenString();
-    uint32_t v = in.ReadUB4();  // 0x0A200500: 10.2.0.5.0
-    ServerVersionNumber = int32_t((v >> 24) * 1000 + (v >> 20 & 15) * 100 + (v >> 12 & 15) * 10 + (v >> 8 & 15));
+    SetServerVersion(in.ReadUB4());
     in.ReadUB1();
 }
 
 int32_t TNetSvcCtx::GetServerVersionText(void* buffer, uint32_t size) {
+    if (ServerVersion > 8000 && VersionBanner.empty()) AskVersion();
     StrToOCIBuffer(ServerVersion <= 8000 ? "Oracle7" : VersionBanner, buffer, size, Env() && Env()->UTF16Mode);
     return oci::Success;
 }

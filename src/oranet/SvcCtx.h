@@ -98,8 +98,9 @@ public:
     bool IsLevel8OrAbove() const { return TTCLevel >= 8; }
     bool UseOneCallQuery() const { return TTCLevel >= 9; }
     bool UseOneCallStatement() const { return TTCLevel >= 9; }
-    // From call 59, or by a query when that gave none: 19000, 9201...
+    // From the logon or call 59, or by a query when those gave none: 19000, 9201...
     int32_t GetServerVersionNumber(TNetErrorHandle* error);
+    void SetServerVersion(uint32_t number);  // in the server's form
 
     TNetEnvHandle* Env() const { return static_cast<TNetEnvHandle*>(Parent); }
 
@@ -143,8 +144,7 @@ public:
 
 private:
     void Attach(bool passwordChange);
-    void SendVersionRequest();
-    void ReadVersionReply();
+    void AskVersion();  // number and banner: call 59
     int32_t Authenticate(TNetErrorHandle* error, const TNetCredentials& who);
     void RunSessionSetup(TNetErrorHandle* error);
     void BeginSession();

@@ -77,14 +77,14 @@ class RefusedTest(DatabaseTest):
 
 class PhasesTest(unittest.TestCase):
     def test_a_server_that_goes_away_while_connecting(self):
-        for at in range(0, 9, 2):
+        for at in range(0, 8, 2):
             with self.subTest(at), launch.StandIn("--fault", "drop", "--at", at) as server:
                 with self.assertRaises(oracle.OperationalError) as caught:
                     oracle.connect(**parameters(server))
                 self.assertEqual(caught.exception.error_code, "3113")
 
     def test_a_server_that_falls_silent_while_connecting(self):
-        for at in (2, 5, 8):
+        for at in (2, 5, 7):
             with self.subTest(at), launch.StandIn("--fault", "hang", "--at", at) as server:
                 with self.assertRaisesRegex(oracle.OperationalError, "NET: Connection timed out"):
                     oracle.connect(**parameters(server, ConnectionTimeout=1))

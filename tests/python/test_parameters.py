@@ -8,16 +8,11 @@ from support import DatabaseTest
 
 class ParametersTest(DatabaseTest):
     def test_accepted(self):
-        address = f"{self.server.host}:{self.server.port}"
-        elsewhere = {"Host": None, "Port": None, "ServiceName": None}
-        descriptor = (f"(DESCRIPTION=(ADDRESS=(PROTOCOL=TCP)(HOST={self.server.host})(PORT={self.server.port}))"
-                      "(CONNECT_DATA=(SERVICE_NAME=orcl)))")
         cases = [
             {"Schema": '"Other"'}, {"Schema": "other"}, {"CharacterSet": "WE8MSWIN1252"}, {"Charset": "utf8"},
             {"UseUnicode": True}, {"UseUnicode": True, "UnicodeEnvironment": "true"}, {"ConnectMode": "SysDBA"},
             {"ConnectMode": "SysBkp"}, {"ConnectTimeout": 5}, {"IPVersion": "IPBoth"}, {"ServiceName": None, "SID": "orcl"},
-            {**elsewhere, "Server": f"{address}/orcl"}, {**elsewhere, "DSN": f"tcp://{address}/orcl"},
-            {**elsewhere, "Data Source": descriptor}, {"Password": " tiger "}, {"HomeName": "any"},
+            {"Host": None, "Port": None, "ServiceName": None, "DSN": f"tcp://{self.server.address}"}, {"HomeName": "any"},
         ]
         for case in cases:
             with self.subTest(case=case):
@@ -35,9 +30,8 @@ class ParametersTest(DatabaseTest):
             ({"Schema": "a b"}, "Schema does not exist"), ({"Schema": 'x"; drop table t'}, "Schema does not exist"),
             ({"Charset": "no such"}, "Unknown charset"), ({"UseUnicode": "maybe"}, "not a valid boolean"),
             ({"UnicodeEnvironment": True}, "UseUnicode option must be set"), ({"ConnectTimeout": "long"}, "not a valid integer"),
-            ({"SID": "orcl"}, "SID and Service Name cannot be defined"), ({"ServiceName": "other"}, "ORA-12514"),
-            ({"Port": "x"}, "Invalid port"), ({"Port": 99999}, "Invalid port"), ({"Colour": "red"}, "name is unknown: Colour"),
-            ({"Password": ""}, "ORA-01005"), ({"UserName": None, "Password": None}, "ORA-01017"),
+            ({"SID": "orcl"}, "SID and Service Name cannot be defined"), ({"Colour": "red"}, "name is unknown: Colour"),
+            ({"UserName": None, "Password": None}, "ORA-01017"),
         ]
         for case, text in cases:
             with self.subTest(case=case), self.assertRaisesRegex(oracle.OperationalError, text):

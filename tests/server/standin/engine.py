@@ -54,10 +54,10 @@ class Database:
         self.sessions = 0
         self.redirected = 0     # connections sent elsewhere so far
         self.sunk = 0           # rows that BENCH_SINK took
-        db = self.connect()
-        db.execute("PRAGMA journal_mode = WAL")
-        db.execute('CREATE TABLE "~lobs"(number INTEGER PRIMARY KEY, data BLOB)')
-        db.close()
+        # Stays open: when the last connection closes, it locks out one that opens.
+        self.db = self.connect()
+        self.db.execute("PRAGMA journal_mode = WAL")
+        self.db.execute('CREATE TABLE "~lobs"(number INTEGER PRIMARY KEY, data BLOB)')
 
     def connect(self):
         db = sqlite3.connect(self.folder + "/data", isolation_level=None, timeout=0, check_same_thread=False,

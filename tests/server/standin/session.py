@@ -281,6 +281,8 @@ class Session:
             self.options.password = self.logon.open(new_password).decode()
         pairs = {"AUTH_VERSION_STRING": "- Production", "AUTH_DBNAME": self.options.service.upper(),
                  "AUTH_SESSION_ID": "1", "AUTH_SERIAL_NUM": "1"}
+        if self.level > 10:
+            pairs["AUTH_VERSION_NO"] = str(release(self.level)[0])
         reply.u1(8).u(len(pairs))
         for name, value in pairs.items():
             reply.lf(name).lf(value).u(0)
