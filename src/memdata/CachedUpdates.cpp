@@ -28,7 +28,6 @@ TMemData::TCacheItems::iterator TMemData::FindCacheItem(const TItem* item) const
 // A copy of the record with references of its own.
 TItem* TMemData::CopyItem(TItem* source) {
     TItem* item = BlockMan().AllocItem();
-    InitItem(item);
     std::memcpy(item->Record(), source->Record(), size_t(RecordSize()));
     AddRefComplexFields(item->Record());
     return item;
@@ -38,6 +37,10 @@ void TMemData::FreeCopy(TItem*& item) {
     if (!item) return;
     FreeComplexFields(item->Record(), true);
     BlockMan().FreeItem(std::exchange(item, nullptr));
+}
+
+void TMemData::FreeRollback(TItem* item) {
+    if (Rollback(item)) FreeCopy(BlockMan().Extra(item).Rollback);
 }
 
 void TMemData::RemoveCacheItem(TCacheItems::iterator entry) {
@@ -52,8 +55,8 @@ void TMemData::PrepareCachedUpdate(TItem* item) {
     item->UpdateResult = urNone;
     if (isNew) return;
     item->Status = isUpdated;
-    TItem* restoreItem = item->Rollback ? FindCacheItem(item)->second.RestoreItem : nullptr;
-    if (!item->Rollback) item->Rollback = CopyItem(item);
+    TItem* restoreItem = Rollback(item) ? FindCacheItem(item)->second.RestoreItem : nullptr;
+    if (!Rollback(item)) BlockMan().Extra(item).Rollback = CopyItem(item);
     if (!HasBlobFields()) return;
     // The caller edits blobs in place: at the first change the copies that still share
     // one get its old contents.
@@ -61,7 +64,7 @@ void TMemData::PrepareCachedUpdate(TItem* item) {
         if (!field->IsBlob || !field->InRecord()) continue;
         auto* blob = static_cast<TBlob*>(SlotObject(field->Value(item->Record())));
         if (!blob || !blob->HasRollback()) continue;
-        for (TItem* copy : {item->Rollback, restoreItem})
+        for (TItem* copy : {Rollback(item), restoreItem})
             if (copy && SlotObject(field->Value(copy->Record())) == blob)
                 SetSlotObject(field->Value(copy->Record()), blob->Clone(true));
         blob->Commit();
@@ -70,7 +73,7 @@ void TMemData::PrepareCachedUpdate(TItem* item) {
 
 // Gives an updated record its old data back.
 void TMemData::RevertItemData(TItem* item) {
-    uint8_t *record = item->Record(), *old = item->Rollback->Record();
+    uint8_t *record = item->Record(), *old = Rollback(item)->Record();
     for (const auto& field : FieldDescs()) {
         if (!field->IsBlob || !field->InRecord()) continue;
         // Others may hold the record's blob: it stays, with the old contents.
@@ -82,7 +85,8 @@ void TMemData::RevertItemData(TItem* item) {
     }
     FreeComplexFields(record, true);
     std::memcpy(record, old, size_t(RecordSize()));
-    BlockMan().FreeItem(std::exchange(item->Rollback, nullptr));  // its references are the record's now
+    // Its references are the record's now.
+    BlockMan().FreeItem(std::exchange(BlockMan().Extra(item).Rollback, nullptr));
     MoveSortedItem(item);
 }
 
@@ -90,7 +94,7 @@ void TMemData::RevertItem(TItem* item) {
     if (item->Status == isAppended) {
         DeleteItem(item);
     } else {
-        if (item->Rollback) RevertItemData(item);
+        if (Rollback(item)) RevertItemData(item);
         item->Status = isUnmodified;
         item->UpdateResult = urNone;
         item->FilterResult = fsNotChecked;
@@ -121,25 +125,25 @@ void TMemData::CachedDelete() {
     TItem* item = currentItem_;
     if (item->Status == isDeleted) return;
     const bool wasOmitted = OmitRecord(item);
-    TItem* next = item->Next;
+    TItem* next = Next(item);
     if (item->Status == isAppended && item->UpdateResult != urApplied) {
         RemoveCacheItem(FindCacheItem(item));
         DeleteItem(item);
         return ShiftNumbers(next, wasOmitted ? 0 : -1);
     }
     if (item->Status == isUnmodified) AddCacheItem(item);
-    if (item->Rollback) RevertItemData(item);
+    if (Rollback(item)) RevertItemData(item);
     item->Status = isDeleted;
     item->UpdateResult = urNone;
     item->FilterResult = fsNotChecked;
-    if (item->Next != next) currentItem_ = next ? next : lastItem_;  // the old data took it elsewhere
+    if (Next(item) != next) currentItem_ = next ? next : lastItem_;  // the old data took it elsewhere
     RenumberAll();
 }
 
 void TMemData::DiscardRecordUpdate(const uint8_t* record) {
     if (!currentItem_) throw EAssertionFailed("No current record (MemData)");
     RemoveCacheItem(FindCacheItem(currentItem_));
-    FreeCopy(currentItem_->Rollback);
+    FreeRollback(currentItem_);
     currentItem_->Status = isUnmodified;
     currentItem_->UpdateResult = urNone;
     PutRecord(record);
@@ -166,7 +170,7 @@ bool TMemData::ApplyItem(uint32_t number, TUpdateRecAction& action) {
     uint8_t* record = newItemBuf_ ? newItemBuf_ : own.Get();
     const size_t size = size_t(RecordSize());
     std::memcpy(record, item->Record(), size);
-    if (oldItemBuf_) std::memcpy(oldItemBuf_, (status == isUpdated ? item->Rollback : item)->Record(), size);
+    if (oldItemBuf_) std::memcpy(oldItemBuf_, (status == isUpdated ? Rollback(item) : item)->Record(), size);
 
     if (OnApplyRecord)
         OnApplyRecord(status == isUpdated ? ukUpdate : status == isAppended ? ukInsert : ukDelete, action, isLast);
@@ -183,10 +187,10 @@ bool TMemData::ApplyItem(uint32_t number, TUpdateRecAction& action) {
 void TMemData::SetUpdateResult(TCacheItem& entry, TUpdateRecAction result) {
     TItem* item = entry.Item;
     item->UpdateResult = result;
-    if (result != urApplied || !item->Rollback) return;
-    if (entry.RestoreItem) FreeCopy(item->Rollback);
-    else entry.RestoreItem = item->Rollback;
-    item->Rollback = CopyItem(item);
+    if (result != urApplied || !Rollback(item)) return;
+    if (entry.RestoreItem) FreeRollback(item);
+    else entry.RestoreItem = Rollback(item);
+    BlockMan().Extra(item).Rollback = CopyItem(item);
 }
 
 void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
@@ -244,7 +248,7 @@ void TMemData::CommitUpdates() {
         if (item->Status == isDeleted) {
             DeleteItem(item);
         } else {
-            FreeCopy(item->Rollback);
+            FreeRollback(item);
             item->Status = isUnmodified;
             item->UpdateResult = urNone;
             item->FilterResult = fsNotChecked;
@@ -257,8 +261,8 @@ void TMemData::RestoreUpdates() {
     if (!CachedUpdates()) return;
     for (auto& [number, entry] : *cacheItems_) {
         if (entry.RestoreItem) {
-            FreeCopy(entry.Item->Rollback);
-            entry.Item->Rollback = std::exchange(entry.RestoreItem, nullptr);
+            FreeRollback(entry.Item);
+            BlockMan().Extra(entry.Item).Rollback = std::exchange(entry.RestoreItem, nullptr);
         }
         entry.Item->UpdateResult = urNone;
     }

@@ -56,14 +56,14 @@ bool TMemData::NeedsVisit() const {
 
 void TMemData::FreeRecord(TItem* item) {
     FreeComplexFields(item->Record(), true);
-    if (item->Rollback) FreeComplexFields(item->Rollback->Record(), true);
+    if (TItem* old = Rollback(item)) FreeComplexFields(old->Record(), true);
 }
 
 void TMemData::FreeData() {
     if (!IsAttached()) {
         if (!StringHeap().HasLargeBuffers()) StringHeap().Clear();
         if (NeedsVisit()) {
-            for (TItem* item = firstItem_; item; item = item->Next) FreeRecord(item);
+            for (TItem* item = firstItem_; item; item = Next(item)) FreeRecord(item);
             for (auto& [number, entry] : *cacheItems_)
                 if (entry.RestoreItem) FreeComplexFields(entry.RestoreItem->Record(), true);
         }
@@ -134,37 +134,34 @@ void TMemData::LeaveItem(TItem* item) {
         firstItem_ = lastItem_ = currentItem_ = nullptr;
         replaced_ = true;
     } else if (item == currentItem_) {
-        currentItem_ = item->Next ? item->Next : item->Prev;
+        currentItem_ = Next(item) ? Next(item) : Prev(item);
     }
     TData::LeaveItem(item);
 }
 
 // The list
 
-void TMemData::Link(TItem* item, TItem* next) {
-    item->Next = next;
-    item->Prev = next ? next->Prev : lastItem_;
-    (item->Prev ? item->Prev->Next : firstItem_) = item;
-    (next ? next->Prev : lastItem_) = item;
+void TMemData::Link(TItem* first, TItem* last, TItem* next) {
+    TItem* before = next ? Prev(next) : lastItem_;
+    BlockMan().SetPrev(first, before);
+    BlockMan().SetNext(last, next);
+    if (before) BlockMan().SetNext(before, first);
+    else firstItem_ = first;
+    if (next) BlockMan().SetPrev(next, last);
+    else lastItem_ = last;
 }
 
 void TMemData::Unlink(TItem* item) {
-    (item->Prev ? item->Prev->Next : firstItem_) = item->Next;
-    (item->Next ? item->Next->Prev : lastItem_) = item->Prev;
-}
-
-void TMemData::InitItem(TItem* item) {
-    item->Rollback = nullptr;
-    item->Order = item->OrigOrder = 0;
-    item->Status = isUnmodified;
-    item->UpdateResult = urNone;
-    item->FilterResult = fsNotChecked;
+    TItem *before = Prev(item), *next = Next(item);
+    if (before) BlockMan().SetNext(before, next);
+    else firstItem_ = next;
+    if (next) BlockMan().SetPrev(next, before);
+    else lastItem_ = before;
 }
 
 TItem* TMemData::AppendItem() {
     TItem* item = BlockMan().AllocItem();
-    InitItem(item);
-    Link(item, nullptr);
+    Link(item, item, nullptr);
     const TItem* before = KeptBefore(item);
     item->Order = before ? before->Order + 1 : 1;
     recordNoCache_.clear();
@@ -178,46 +175,28 @@ void TMemData::DeleteItem(TItem* item) {
     Unlink(item);
     if (!firstItem_) bof_ = eof_ = true;
     FreeRecord(item);
-    if (item->Rollback) BlockMan().FreeItem(item->Rollback);
+    if (TItem* old = Rollback(item)) BlockMan().FreeItem(old);
     BlockMan().FreeItem(item);
 }
 
 void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool replace) {
     TBlockManager& blocks = BlockMan();
     if (replace && firstItem_ && cacheItems_->empty()) {
-        for (TItem* item = firstItem_; item; item = item->Next) FreeRecord(item);
-        while (TBlock* old = blocks.FirstBlock() == block ? block->Next : blocks.FirstBlock()) blocks.FreeBlock(old);
-        blocks.ForgetFreeItems();
+        for (TItem* item = firstItem_; item; item = Next(item)) FreeRecord(item);
+        blocks.FreeAllBlocks(block);
         LeaveItem(nullptr);
     }
-    for (uint32_t i = count; i < block->ItemCount; ++i) {
-        TItem* item = blocks.Item(block, i);
-        FreeComplexFields(item->Record(), true);
-        blocks.AddFreeItem(block, item);
-    }
+    for (uint32_t i = count; i < block->ItemCount; ++i) FreeComplexFields(blocks.Record(block, i), true);
 
-    const bool isFiltered = IsFiltered();
-    if (fetchBack) {
-        for (uint32_t i = count; i-- > 0;) {
-            TItem* item = blocks.Item(block, i);
-            blocks.TakeItem(block, item);
-            InitItem(item);
-            item->Order = firstItem_ ? firstItem_->Order - 1 : recordCount_;
-            Link(item, firstItem_);
-        }
-    } else {
-        const int32_t order = recordCount_ + 1 - recordNo_;
-        for (uint32_t i = 0; i < count; ++i) {
-            TItem* item = blocks.Item(block, i);
-            blocks.TakeItem(block, item);
-            InitItem(item);
-            Link(item, nullptr);
-            item->Order = order + int32_t(i);
-        }
+    const int32_t order = !fetchBack ? recordCount_ + 1 - recordNo_
+                                     : (firstItem_ ? firstItem_->Order : recordCount_ + 1) - int32_t(count);
+    block = blocks.TakeItems(block, count, order);
+    Link(blocks.Item(block, 0), blocks.Item(block, count - 1), fetchBack ? firstItem_ : nullptr);
+    if (!fetchBack) {
         if (OnGetCachedBuffer && CalcRecordSize() == 0)
             for (uint32_t i = 0; i < count; ++i) OnGetCachedBuffer(blocks.Record(block, i), nullptr);
         uint32_t kept = count;
-        if (isFiltered) {
+        if (IsFiltered()) {
             kept = 0;
             for (uint32_t i = 0; i < count; ++i) {
                 TItem* item = blocks.Item(block, i);
@@ -242,7 +221,7 @@ TItem* TMemData::FetchNext() {
     TItem* last = lastItem_;
     replaced_ = false;
     if (!FetchBlock(false)) return nullptr;
-    return last && !replaced_ ? last->Next : firstItem_;
+    return last && !replaced_ ? Next(last) : firstItem_;
 }
 
 void TMemData::SetCurrentItem(TItem* item) {
@@ -252,8 +231,8 @@ void TMemData::SetCurrentItem(TItem* item) {
 
 void TMemData::GetNextRecord(uint8_t* record) {
     if (GetEof() && !(bof_ && firstItem_)) return;
-    TItem* item = currentItem_ ? currentItem_->Next : firstItem_;
-    for (;; item = item->Next) {
+    TItem* item = currentItem_ ? Next(currentItem_) : firstItem_;
+    for (;; item = Next(item)) {
         if (!item && !(item = FetchNext())) {
             currentItem_ = nullptr;
             eof_ = true;
@@ -268,11 +247,11 @@ void TMemData::GetNextRecord(uint8_t* record) {
 
 void TMemData::GetPriorRecord(uint8_t* record) {
     if (GetBof()) return;
-    TItem* item = currentItem_ ? currentItem_->Prev : lastItem_;
-    for (;; item = item->Prev) {
+    TItem* item = currentItem_ ? Prev(currentItem_) : lastItem_;
+    for (;; item = Prev(item)) {
         if (!item) {
             const TItem* first = firstItem_;
-            if (FetchBlock(true)) item = first ? first->Prev : lastItem_;
+            if (FetchBlock(true)) item = first ? Prev(first) : lastItem_;
         }
         if (!item) {
             currentItem_ = nullptr;
@@ -306,7 +285,7 @@ void TMemData::SetToEnd() {
 
 TRecBookmark TMemData::GetBookmark() {
     if (!currentItem_) return {refreshIteration_, nullptr, 0, -1};
-    return {refreshIteration_, currentItem_, currentItem_->Serial, NumberOf(currentItem_)};
+    return {refreshIteration_, currentItem_, BlockMan().Serial(currentItem_), NumberOf(currentItem_)};
 }
 
 void TMemData::SetToBookmark(const TRecBookmark& bookmark) {
@@ -349,8 +328,7 @@ void TMemData::InsertRecord(uint8_t* record) {
 
     TItem* next = currentItem_ ? currentItem_ : GetEof() ? nullptr : firstItem_;
     TItem* item = BlockMan().AllocItem();
-    InitItem(item);
-    Link(item, next);
+    Link(item, item, next);
     SetCurrentItem(item);
     PutRecord(record);
     if (CachedUpdates()) item->Status = isAppended;
@@ -423,7 +401,7 @@ void TMemData::DeleteRecord() {
     }
     replaced_ = false;
     // The row behind the last one takes its place.
-    if (!currentItem_->Next) FetchBlock(false);
+    if (!Next(currentItem_)) FetchBlock(false);
     if (replaced_) {
         --recordNo_;
         --recordCount_;
@@ -431,7 +409,7 @@ void TMemData::DeleteRecord() {
     } else if (CachedUpdates()) {
         CachedDelete();
     } else {
-        TItem* next = currentItem_->Next;
+        TItem* next = Next(currentItem_);
         const bool wasOmitted = OmitRecord(currentItem_);
         DeleteItem(currentItem_);
         ShiftNumbers(next, wasOmitted ? 0 : -1);
@@ -442,8 +420,8 @@ void TMemData::MoveToAvailableRecord(uint8_t* record) {
     if (GetEof() || GetBof() || !currentItem_) return;
     if (OmitRecord(currentItem_)) GetNextRecord(record);
     if (!currentItem_) return;
-    const TItem* item = currentItem_->Rollback ? currentItem_->Rollback : currentItem_;
-    std::memcpy(record, item->Record(), size_t(RecordSize()));
+    const TItem* old = Rollback(currentItem_);
+    std::memcpy(record, (old ? old : currentItem_)->Record(), size_t(RecordSize()));
 }
 
 // The filter
@@ -486,7 +464,7 @@ uint8_t* TMemData::CalcBuffer(TBytes& buffer, const uint8_t* record) {
 }
 
 void TMemData::FilterUpdated() {
-    for (TItem* item = firstItem_; item; item = item->Next) item->FilterResult = fsNotChecked;
+    for (TItem* item = firstItem_; item; item = Next(item)) item->FilterResult = fsNotChecked;
     RenumberAll();
     eof_ = GetRecordCount() == 0;
 }
@@ -501,15 +479,15 @@ void TMemData::SetFilterItemTypes(uint8_t types) {
 
 // The nearest record that the filter keeps before `item`, or before the end.
 TItem* TMemData::KeptBefore(TItem* item) {
-    item = item ? item->Prev : lastItem_;
-    while (item && OmitRecord(item)) item = item->Prev;
+    item = item ? Prev(item) : lastItem_;
+    while (item && OmitRecord(item)) item = Prev(item);
     return item;
 }
 
 void TMemData::RenumberAll() {
     recordNoCache_.clear();
     recordNo_ = recordCount_ = 0;
-    for (TItem* item = firstItem_; item; item = item->Next) item->Order = OmitRecord(item) ? 0 : ++recordCount_;
+    for (TItem* item = firstItem_; item; item = Next(item)) item->Order = OmitRecord(item) ? 0 : ++recordCount_;
     SyncViews();
 }
 
@@ -523,11 +501,11 @@ void TMemData::ShiftNumbers(TItem* from, int change) {
     const TItem* before = KeptBefore(from);
     int32_t number = before ? NumberOf(before) : 0;
     if (number >= recordCount_ / 2) {
-        for (TItem* item = from; item; item = item->Next) item->Order = OmitRecord(item) ? 0 : ++number - recordNo_;
+        for (TItem* item = from; item; item = Next(item)) item->Order = OmitRecord(item) ? 0 : ++number - recordNo_;
     } else {
         recordNo_ += change;
         if (change > 0) from->Order = ++number - recordNo_;
-        for (TItem* item = from ? from->Prev : lastItem_; item; item = item->Prev)
+        for (TItem* item = from ? Prev(from) : lastItem_; item; item = Prev(item))
             if (!OmitRecord(item)) item->Order -= change;
     }
     SyncViews();
@@ -536,7 +514,7 @@ void TMemData::ShiftNumbers(TItem* from, int change) {
 int32_t TMemData::FillRecordNoCache() {
     if (recordNoCache_.empty()) {
         recordNoCache_.reserve(size_t(std::max(recordCount_, 0)));
-        for (TItem* item = firstItem_; item; item = item->Next)
+        for (TItem* item = firstItem_; item; item = Next(item))
             if (!OmitRecord(item)) recordNoCache_.push_back(item);
     }
     return int32_t(recordNoCache_.size());
@@ -557,7 +535,7 @@ void TMemData::SetRecNo(int32_t number) {
     }
     const bool forward = item == firstItem_ || NumberOf(item) <= number;
     while (item && (OmitRecord(item) || NumberOf(item) != number)) {
-        item = forward ? item->Next : item->Prev;
+        item = forward ? Next(item) : Prev(item);
         if (!item && forward) item = FetchNext();
     }
     if (item) SetCurrentItem(item);

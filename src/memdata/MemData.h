@@ -118,15 +118,15 @@ protected:
     virtual bool FetchBlock(bool /*fetchBack*/) { return false; }
 
     // Makes the first `count` records of a fetched block the next ones of the list (with
-    // `fetchBack` the ones before the first) and numbers them; the rest become free
-    // items. `replace` frees the older records and their blocks first: for caches that
-    // hold one block at a time. Where changes wait in the cache, nothing is freed.
+    // `fetchBack` the ones before the first) and numbers them. The memory of the rest is
+    // given back, so the block may move. `replace` frees the older records and their
+    // blocks first: for caches that hold one block at a time. Where changes wait in the
+    // cache, nothing is freed. REQUIRES: count > 0.
     void LinkBlock(TBlock* block, uint32_t count, bool fetchBack = false, bool replace = false);
     // Releases what the records of a block point at, before the block is freed or filled
     // again.
     void FreeBlockValues(TBlock* block);
 
-    static void InitItem(TItem* item);
     TItem* AppendItem();
     void DeleteItem(TItem* item);  // with its values
 
@@ -145,7 +145,11 @@ protected:
     TItem* currentItem_ = nullptr;
 
 private:
-    void Link(TItem* item, TItem* next);  // in front of `next`, or at the end
+    TItem* Next(const TItem* item) const { return blockMan_->Next(item); }
+    TItem* Prev(const TItem* item) const { return blockMan_->Prev(item); }
+    TItem* Rollback(const TItem* item) const { return blockMan_->Rollback(item); }
+    // Records that follow each other, in front of `next` or at the end.
+    void Link(TItem* first, TItem* last, TItem* next);
     void Unlink(TItem* item);
     bool NeedsVisit() const;
     void FreeRecord(TItem* item);
@@ -170,6 +174,7 @@ private:
     void RemoveCacheItem(TCacheItems::iterator entry);  // the end: nothing
     TItem* CopyItem(TItem* source);
     void FreeCopy(TItem*& item);
+    void FreeRollback(TItem* item);
     void PrepareCachedUpdate(TItem* item);
     void CachedDelete();
     void RevertItemData(TItem* item);

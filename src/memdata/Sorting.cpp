@@ -92,24 +92,24 @@ void TMemData::SortItems() {
     if (!firstItem_ || (IndexFields().empty() && !origOrderSaved_)) return;
 
     std::vector<TItem*> items;
-    for (TItem* item = firstItem_; item; item = item->Next) items.push_back(item);
+    for (TItem* item = firstItem_; item; item = Next(item)) items.push_back(item);
     if (!origOrderSaved_) {
-        for (size_t i = 0; i < items.size(); ++i) items[i]->OrigOrder = int32_t(i) + 1;
+        for (size_t i = 0; i < items.size(); ++i) BlockMan().Extra(items[i]).OrigOrder = int32_t(i) + 1;
         origOrderSaved_ = true;
     }
     if (IndexFields().empty()) {
         // Records that came after the first sort have no place of their own: they go last.
-        const auto place = [](const TItem* item) { return uint32_t(item->OrigOrder) - 1; };
+        const auto place = [&](TItem* item) { return uint32_t(BlockMan().Extra(item).OrigOrder) - 1; };
         std::stable_sort(items.begin(), items.end(),
-                         [&](const TItem* a, const TItem* b) { return place(a) < place(b); });
+                         [&](TItem* a, TItem* b) { return place(a) < place(b); });
         origOrderSaved_ = false;
     } else {
         std::stable_sort(items.begin(), items.end(),
                          [&](TItem* a, TItem* b) { return CompareRecords(a->Record(), b->Record()) < 0; });
     }
     for (size_t i = 0; i < items.size(); ++i) {
-        items[i]->Prev = i ? items[i - 1] : nullptr;
-        items[i]->Next = i + 1 < items.size() ? items[i + 1] : nullptr;
+        BlockMan().SetPrev(items[i], i ? items[i - 1] : nullptr);
+        BlockMan().SetNext(items[i], i + 1 < items.size() ? items[i + 1] : nullptr);
     }
     firstItem_ = items.front();
     lastItem_ = items.back();
@@ -120,16 +120,16 @@ void TMemData::SortItems() {
 // equals.
 void TMemData::MoveSortedItem(TItem* item) {
     if (IndexFields().empty()) return;
-    TItem* next = item->Next;
-    while (next && CompareRecords(item->Record(), next->Record()) > 0) next = next->Next;
-    if (next == item->Next) {
-        TItem* before = item->Prev;
-        while (before && CompareRecords(item->Record(), before->Record()) < 0) before = before->Prev;
-        if (before == item->Prev) return;
-        next = before ? before->Next : firstItem_;
+    TItem* next = Next(item);
+    while (next && CompareRecords(item->Record(), next->Record()) > 0) next = Next(next);
+    if (next == Next(item)) {
+        TItem* before = Prev(item);
+        while (before && CompareRecords(item->Record(), before->Record()) < 0) before = Prev(before);
+        if (before == Prev(item)) return;
+        next = before ? Next(before) : firstItem_;
     }
     Unlink(item);
-    Link(item, next);
+    Link(item, item, next);
 }
 
 }  // namespace lumaris

@@ -1,10 +1,11 @@
-// A buffer:  size (4) | holders (2) | size bytes
+// A buffer:  size / 4, or 0 for a large one (2) | holders (2) | the bytes
 // A page:    address of the page before (8) | buffers
 //
-// The size of a small buffer is a multiple of 8. Its first 8 bytes link the free
-// buffers of that size while nobody holds it.
+// The first 8 bytes of a small buffer link the free ones of its size while nobody
+// holds it.
 #include "memdata/StringHeap.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <new>
 
@@ -24,15 +25,15 @@
 namespace lumaris {
 namespace {
 
-constexpr size_t Prefix = 6;
+constexpr size_t Prefix = 4;
 
-uint32_t SizeOf(const char* buffer) { return Load<uint32_t>(buffer - 6); }
+uint16_t ClassOf(const char* buffer) { return Load<uint16_t>(buffer - 4); }
 uint16_t Holders(const char* buffer) { return Load<uint16_t>(buffer - 2); }
 void SetHolders(char* buffer, uint16_t count) { Store<uint16_t>(buffer - 2, count); }
 
-char* Start(char* memory, size_t size, uint16_t holders) {
-    Store<uint32_t>(memory, uint32_t(size));
-    Store<uint16_t>(memory + 4, holders);
+char* Start(char* memory, size_t sizeClass, uint16_t holders) {
+    Store<uint16_t>(memory, uint16_t(sizeClass));
+    Store<uint16_t>(memory + 2, holders);
     return memory + Prefix;
 }
 
@@ -48,31 +49,31 @@ char* TStringHeap::NewBuf(size_t size) {
     auto guard = Guard();
     empty_ = false;
 
-    const size_t sizeClass = (size + 7) / 8;
+    const size_t sizeClass = std::max((size + Step - 1) / Step, MinClass);
     if (sizeClass > MaxClass) {
         if (size > UINT32_MAX) throw std::bad_alloc();
-        char* buffer = Start(Allocate(Prefix + size), size, 1);
+        char* buffer = Start(Allocate(Prefix + size), 0, 1);
         hasLargeBuffers_ = true;
         return buffer;
     }
     if (char* buffer = free_[sizeClass]) {
         free_[sizeClass] = Load<char*>(buffer);
-        UNPOISON(buffer, sizeClass * 8);
+        UNPOISON(buffer, sizeClass * Step);
         SetHolders(buffer, 1);
         return buffer;
     }
-    const size_t need = Prefix + sizeClass * 8;
+    const size_t need = Prefix + sizeClass * Step;
     if (left_ < need) NewPage();
-    char* buffer = Start(page_ + PageSize - left_, sizeClass * 8, 1);
+    char* buffer = Start(page_ + PageSize - left_, sizeClass, 1);
     left_ -= need;
     return buffer;
 }
 
 void TStringHeap::NewPage() {
     char* page = Allocate(PageSize);
-    if (left_ >= Prefix + 8) {  // the rest of the old page serves smaller values
-        const size_t sizeClass = (left_ - Prefix) / 8;
-        Recycle(Start(page_ + PageSize - left_, sizeClass * 8, 0), sizeClass);
+    if (left_ >= Prefix + MinClass * Step) {  // the rest of the old page serves smaller values
+        const size_t sizeClass = (left_ - Prefix) / Step;
+        Recycle(Start(page_ + PageSize - left_, sizeClass, 0), sizeClass);
     }
     Store<char*>(page, page_);
     page_ = page;
@@ -82,7 +83,7 @@ void TStringHeap::NewPage() {
 void TStringHeap::Recycle(char* buffer, size_t sizeClass) {
     Store<char*>(buffer, free_[sizeClass]);
     free_[sizeClass] = buffer;
-    POISON(buffer + 8, sizeClass * 8 - 8);
+    POISON(buffer + 8, sizeClass * Step - 8);
 }
 
 void TStringHeap::AddRefStr(const void* buffer) {
@@ -102,9 +103,8 @@ void TStringHeap::DisposeBuf(const void* buffer) {
     if (holders == 0) throw EAssertionFailed("DisposeBuf failed (MemData)");
     SetHolders(text, holders - 1);
     if (holders > 1) return;
-    const size_t sizeClass = (size_t(SizeOf(text)) + 7) / 8;
-    if (sizeClass > MaxClass) std::free(text - Prefix);
-    else Recycle(text, sizeClass);
+    if (const size_t sizeClass = ClassOf(text)) Recycle(text, sizeClass);
+    else std::free(text - Prefix);
 }
 
 void TStringHeap::SetSlot(void* slot, const char* buffer) {

@@ -10,7 +10,7 @@
 namespace lumaris {
 
 // Hands out counted buffers without a malloc for each: up to 2000 bytes they are cut
-// from 16 KB pages and recycled by size, in steps of 8 bytes; larger ones come from
+// from 16 KB pages and recycled by size, in steps of 4 bytes; larger ones come from
 // the system. Clear gives back all pages at once and visits no buffer.
 class TStringHeap {
 public:
@@ -19,7 +19,7 @@ public:
     TStringHeap(const TStringHeap&) = delete;
     TStringHeap& operator=(const TStringHeap&) = delete;
 
-    // A buffer with one holder, or nullptr for 0 bytes. Buffers are not aligned.
+    // A buffer with one holder, or nullptr for 0 bytes. Addresses are multiples of 4.
     char* NewBuf(size_t size);
     void AddRefStr(const void* buffer);  // one more holder; nullptr is ignored
     void DisposeBuf(const void* buffer);  // one holder less; nullptr is ignored
@@ -45,7 +45,7 @@ public:
     void SetThreadSafety(bool on) { lock_ = on ? std::make_unique<std::mutex>() : nullptr; }
 
 private:
-    static constexpr size_t PageSize = 16384, MaxClass = 250;
+    static constexpr size_t PageSize = 16384, Step = 4, MinClass = 2, MaxClass = 500;
 
     std::unique_lock<std::mutex> Guard() {
         return lock_ ? std::unique_lock(*lock_) : std::unique_lock<std::mutex>();
@@ -53,7 +53,7 @@ private:
     void NewPage();
     void Recycle(char* buffer, size_t sizeClass);
 
-    std::array<char*, MaxClass + 1> free_{};  // lists of buffers by size / 8
+    std::array<char*, MaxClass + 1> free_{};  // lists of buffers by size / Step
     char* page_ = nullptr;                    // begins with the address of the page before
     size_t left_ = 0;                         // bytes at the end of the page
     bool empty_ = true;

@@ -111,7 +111,7 @@ void TOCIRecordSet::FreeFetchBuffer() {
             else if (handle) svcCtx->API.OCIHandleFree(handle, oci::HandleStmt);
         }
     }
-    fetchBuffer_ = {};
+    fetchBuffer_ = TBytes();  // and its memory
 }
 
 void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {

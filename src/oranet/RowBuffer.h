@@ -66,9 +66,17 @@ public:
         first_ += rows;
         if (Count() == 0) Clear();
     }
-    void Clear() { slots_.clear(), bytes_.clear(), first_ = 0; }  // the memory stays for the next rows
+    // Memory of an ordinary size stays for the next rows.
+    void Clear() {
+        if (bytes_.capacity() > MaxKept) bytes_ = TBytes();
+        bytes_.clear();
+        slots_.clear();
+        first_ = 0;
+    }
 
 private:
+    static constexpr size_t MaxKept = 1 << 16;
+
     size_t columns_ = 0;
     uint32_t first_ = 0;
     std::vector<TSlot> slots_;

@@ -112,6 +112,26 @@ private:
         Place(index);
     }
 
+    // A block of rows, not always full, at one end of the list.
+    void Fetch() {
+        constexpr uint32_t size = 6;
+        const uint32_t count = 1 + uint32_t(Random(size));
+        const bool fetchBack = Random(2);
+        TBlock* block = data_.BlockMan().AllocBlock(size);
+        std::vector<TRow> rows;
+        for (uint32_t i = 0; i < size; ++i) {
+            uint8_t* record = data_.BlockMan().Record(block, i);
+            data_.InitRecord(record);
+            if (i >= count) continue;
+            const TRow& row = rows.emplace_back(TRow{++lastId_, RandomValues(), isUnmodified, false, {}, {}, 0});
+            data_.Fill(record, {row.Id, row.Now.Key, row.Now.Name, row.Now.Memo});
+            data_.GetBlob(data_.Field(Memo), record).Commit();
+        }
+        data_.LinkBlock(block, count, fetchBack);
+        rows_.insert(fetchBack ? rows_.begin() : rows_.end(), rows.begin(), rows.end());
+        if (fetchBack) data_.FilterUpdated();  // numbers from 1 again
+    }
+
     void Update(size_t index) {
         TRow& row = rows_[index];
         const TValues old = row.Now, values = RandomValues();
@@ -199,6 +219,7 @@ private:
     std::string Step() {
         const int choice = Random(100);
         const size_t index = Go();
+        if (choice < 5 && order_.empty()) return Fetch(), "fetch";
         if (choice < 25 || index == rows_.size()) return Insert(choice % 3 ? rows_.size() : index), "insert";
         if (choice < 55) return Update(index), "update";
         if (choice < 70) return Delete(index), "delete";
