@@ -11,11 +11,10 @@ enum : uint8_t { FormImplicit = 1, FormNational = 2 };
 // How much is asked for at once. A LOB that is shorter takes one call.
 constexpr size_t ReadSize = 1 << 20;
 
-// UTF-16 units that the text takes: what offsets in a CLOB count.
-size_t CountUnits(std::string_view utf8) {
-    size_t units = 0;
-    for (uint8_t c : utf8) units += ((c & 0xC0) != 0x80) + (c >= 0xF0);
-    return units;
+bool StartsPair(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+
+void CheckSize(uint64_t size) {
+    if (size > UINT32_MAX) throw EError("LOB values above 4 GB are not supported");
 }
 
 }  // namespace
@@ -108,23 +107,30 @@ void TOraLob::ReadLob() {
         svcCtx_->Check(svcCtx_->API.OCILobCharSetForm(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), locator_, &form));
         if (form == FormNational) type_ = ltNClob;
     }
-    // Amounts and offsets count bytes of a BLOB, else UTF-16 units; but text that comes as
-    // UTF-8 is measured in bytes.
+    // Amounts and offsets count bytes of a BLOB, else UTF-16 units. So text is read as
+    // UTF-16: what is left of it as UTF-8 doesn't tell how much was read.
     const bool isText = type_ != ltBlob;
-    const uint32_t request = uint32_t(isText ? ReadSize / 4 : ReadSize);
+    const uint32_t request = uint32_t(isText ? ReadSize / 2 : ReadSize);
     auto buffer = std::make_unique_for_overwrite<uint8_t[]>(ReadSize);
     auto lock = svcCtx_->Lock();
-    for (uint32_t offset = 1;;) {
-        uint32_t amount = request;
-        int32_t status = svcCtx_->API.OCILobRead(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, &amount, offset,
-                                                 buffer.get(), uint32_t(ReadSize), nullptr, nullptr, Charset(), form);
+    uint32_t amount = request;
+    for (uint64_t offset = 1; amount == request;) {
+        CheckSize(offset);
+        int32_t status = svcCtx_->API.OCILobRead(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, &amount, uint32_t(offset),
+                                                 buffer.get(), uint32_t(ReadSize), nullptr, nullptr,
+                                                 isText ? CharsetUtf16 : 0, form);
         if (status == oci::NoData) break;
         if (status != oci::NeedData) svcCtx_->Check(status);
-        size_t size = isText && IsUnicode() ? 2 * size_t(amount) : amount;
-        TBlob::Write(TBlob::GetSize(), {buffer.get(), size});
-        size_t units = isText && !IsUnicode() ? CountUnits(AsText({buffer.get(), size})) : amount;
-        if (units < request) break;
-        offset += uint32_t(units);
+        uint32_t count = amount;
+        const char16_t* units = reinterpret_cast<const char16_t*>(buffer.get());
+        // A character that the end of the piece splits comes whole with the next one.
+        if (isText && amount == request && StartsPair(units[count - 1])) --count;
+        offset += count;
+        if (isText && !IsUnicode()) {
+            TBlob::Write(TBlob::GetSize(), AsBytes(Utf16ToUtf8({units, count})));
+        } else {
+            TBlob::Write(TBlob::GetSize(), {buffer.get(), isText ? 2 * size_t(count) : count});
+        }
     }
 }
 
@@ -139,6 +145,7 @@ void TOraLob::WriteLob() {
     if (!isTemporary_) svcCtx_->Check(svcCtx_->API.OCILobTrim(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, 0));
     TByteView bytes = Contents();
     if (bytes.empty()) return;
+    CheckSize(bytes.size());
     uint32_t amount = uint32_t(type_ != ltBlob && IsUnicode() ? bytes.size() / 2 : bytes.size());
     constexpr uint8_t onePiece = 0;
     svcCtx_->Check(svcCtx_->API.OCILobWrite(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, &amount, 1,

@@ -44,7 +44,7 @@ protected:
 
 private:
     bool IsInit();
-    uint16_t Charset() const { return type_ == ltBlob ? 0 : IsUnicode() ? 1000 : 873; }
+    uint16_t Charset() const { return type_ == ltBlob ? 0 : IsUnicode() ? CharsetUtf16 : CharsetUtf8; }
 
     TSvcCtxRef svcCtx_;
     void* locator_ = nullptr;

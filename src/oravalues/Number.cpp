@@ -195,6 +195,13 @@ TOCINumberValue TOCINumber::FromReal(double value) {
     if (std::isinf(value)) return value > 0 ? TOCINumberValue{2, {0xFF, 101}} : TOCINumberValue{1, {0}};
     if (std::fabs(value) < 0x1p53 && value == std::trunc(value)) return FromInt(int64_t(value));
 
+    // Few places are common. 15 digits tell every double apart, so this is its shortest form.
+    if (double scaled = std::round(value * 10000); std::fabs(scaled) < 1e15 && scaled / 10000 == value) {
+        TOCINumberValue result = FromInt(int64_t(scaled));
+        result.Bytes[0] = uint8_t(result.Bytes[0] + (value < 0 ? 2 : -2));
+        return result;
+    }
+
     Decimal decimal;
     auto read = [&](const std::to_chars_result& result, const char* text) {
         decimal.count = 0;

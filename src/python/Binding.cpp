@@ -21,16 +21,6 @@ struct TParamValues {
     std::vector<PyObject*> Values;
 };
 
-TPythonType KindOf(PyObject* value) {
-    // The exact types first: most values have one.
-    PyTypeObject* type = Py_TYPE(value);
-    if (value == Py_None) return ptNone;
-    if (type == &PyLong_Type) return ptLong;
-    if (type == &PyUnicode_Type) return ptUnicode;
-    if (type == &PyFloat_Type) return ptFloat;
-    return GetPythonType(value);
-}
-
 TByteView BytesOf(PyObject* value, TPythonType kind) {
     switch (kind) {
         case ptUnicode: return AsBytes(Utf8(value));
@@ -98,7 +88,7 @@ void ApplyInputSizes(std::vector<TParamValues>& params, PyObject* inputSizes) {
 // The kind of the first value that isn't None decides, unless the user said it.
 void Measure(TParamValues& param) {
     for (PyObject* value : param.Values) {
-        TPythonType kind = KindOf(value);
+        TPythonType kind = GetPythonType(value);
         if (kind == ptNone) continue;
         if (kind == ptUnknown) throw EError("unsupported value type");
         if (param.Kind == ptUnknown) param.Kind = kind;
@@ -201,7 +191,7 @@ TVariant ConvertValue(TOCICommand& command, PyObject* value, TPythonType kind, u
 
 // REQUIRES: the value isn't None.
 void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObject* value) {
-    TPythonType kind = KindOf(value);
+    TPythonType kind = GetPythonType(value);
     uint16_t type = param.GetDataType();
     bool isBytes = kind == ptBytes || kind == ptBinary;
     switch (type) {

@@ -39,7 +39,13 @@ TPythonType GetPythonTypeOfType(PyTypeObject* type) {
 TPythonType GetPythonType(PyObject* value) {
     if (!value) return ptUnknown;
     if (value == Py_None) return ptNone;
-    TPythonType kind = GetPythonTypeOfType(Py_TYPE(value));
+    // The exact types of most values first.
+    PyTypeObject* type = Py_TYPE(value);
+    if (type == &PyLong_Type) return ptLong;
+    if (type == &PyUnicode_Type) return ptUnicode;
+    if (type == &PyFloat_Type) return ptFloat;
+    if (type == PyDateTimeAPI->DateTimeType) return ptDateTime;
+    TPythonType kind = GetPythonTypeOfType(type);
     return kind == ptUnknown && PyCallable_Check(value) ? ptCallable : kind;
 }
 

@@ -413,9 +413,14 @@ private:
         };
         table_.OCILobTrim = [](void*, void*, void* lob, uint32_t size) -> int32_t { H(lob).Lob->resize(size); return oci::Success; };
         // Text is ASCII here: a character is a byte.
-        table_.OCILobRead = [](void*, void*, void* lob, uint32_t* amount, uint32_t offset, void* buffer, uint32_t size, void*, void*, uint16_t, uint8_t) -> int32_t {
+        table_.OCILobRead = [](void*, void*, void* lob, uint32_t* amount, uint32_t offset, void* buffer, uint32_t size, void*, void*, uint16_t charset, uint8_t) -> int32_t {
             current->Calls.push_back("lob read");
             const std::string& value = *H(lob).Lob;
+            if (charset == 1000) {
+                std::u16string text = Utf8ToUtf16(value);
+                *amount = uint32_t(text.copy(static_cast<char16_t*>(buffer), std::min(*amount, size / 2), offset - 1));
+                return oci::Success;
+            }
             if (offset > value.size()) { *amount = 0; return value.empty() ? oci::Success : oci::NoData; }
             *amount = uint32_t(std::min<size_t>({value.size() - offset + 1, *amount, size}));
             std::memcpy(buffer, value.data() + offset - 1, *amount);

@@ -91,6 +91,10 @@ TEST(Number, DoublesKeepTheirShortestDecimal) {
         double value = std::strtod((std::to_string(digits) + "e" + std::to_string(power)).c_str(), nullptr);
         if (value != 0 && value < 1e-129) continue;
         ASSERT_EQ(TOCINumber::ToReal(TOCINumber::FromReal(value)), value);
+
+        std::string places = std::to_string(digits % 100'000'000'000) + "e-" + std::to_string(i % 7);
+        value = std::strtod(places.c_str(), nullptr);
+        ASSERT_EQ(Hex(TOCINumber::FromReal(-value)), Hex(TOCINumber::FromText("-" + places))) << places;
     }
 }
 

@@ -84,7 +84,8 @@ class ValuesTest(DatabaseTest):
 
     def test_large_objects_of_ten_megabytes(self):
         self.table("c clob, b blob")
-        text, data = "0123456789äöü\n" * 714286, struct.pack("<I", 0xDEADBEEF) * 2621440
+        # However the text is cut into even pieces, the cut splits a character.
+        text, data = "x" + "😀" * 2600000, struct.pack("<I", 0xDEADBEEF) * 2621440
         self.cursor.execute("insert into t values (:c, :b)", (text, data))
         ((text_back, data_back),) = self.query("select c, b from t")
         self.assertTrue(text_back == text and data_back == data)
