@@ -265,6 +265,8 @@ int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* input
         param.SetDataType(type);
         param.SetSubDataType(subType);
         param.SetParamType(IsLobType(type) ? pdInput : pdUnknown);
+        // Other texts go in the database's own character set: compared with national ones, its
+        // columns would lose their indexes.
         param.SetNational(IsNationalType(type) || IsNationalType(subType));
         param.SetSize(int32_t(std::min(params[i].Length, MaxInlineLength)));
         StoreValues(command, param, params[i]);

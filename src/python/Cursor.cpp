@@ -49,9 +49,9 @@ void TPythonCursor::Execute(std::string_view text, const TParamRows* params) {
     Reset();
     // A statement that ran before is neither parsed nor described again.
     if (text != text_ || wasQuery) {
+        text_.clear();
         recordSet_->Close();
         recordSet_->Unprepare();
-        text_.clear();
         detector_.ClearCache();
         recordSet_->SetSQL(text);
         recordSet_->Prepare();  // sends nothing
@@ -63,9 +63,9 @@ void TPythonCursor::Execute(std::string_view text, const TParamRows* params) {
 
 PyRef TPythonCursor::CallProc(std::string_view name, const TParamRows* params) {
     Reset();
+    text_.clear();
     recordSet_->Close();
     recordSet_->Unprepare();
-    text_.clear();
     recordSet_->Command().CreateProcCall(std::string(name));
     BindArguments(recordSet_->Command(), params, inputSizes_.Get());
     PyRef values;
