@@ -107,6 +107,8 @@ connection.cursor().execute("select 1 from dual")
 assert oracle.connect(**settings).pooled is POOLED
 """
         for pooled in ("False", "True"):
+            if pooled == "True" and "libtsan" in os.environ.get("LD_PRELOAD", ""):
+                continue  # ThreadSanitizer starts no threads in a forked process
             with self.subTest(pooled=pooled):
                 done = subprocess.run([sys.executable, "-c", program.replace("POOLED", pooled)], capture_output=True, text=True, timeout=60)
                 self.assertEqual((done.returncode, done.stderr), (0, ""))
