@@ -211,9 +211,10 @@ void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) 
             case fdtString: case fdtFixedChar: case fdtFixedNChar: case fdtNString:
                 length = field.DBLength * (countsCharacters ? Utf8CharSize : 1);
                 break;
-            case fdtWideString: case fdtFixedWideChar: case fdtFixedWideNChar: case fdtWideNString:
-                length = field.DBLength;
+            case fdtWideString: case fdtFixedWideChar:
+                length = field.DBLength * (countsCharacters ? 2 : 1);  // a character may take a pair
                 break;
+            case fdtFixedWideNChar: case fdtWideNString: length = field.DBLength; break;
             case fdtVarBytes: length = type == fdtVarBytes ? field.DBLength : 2 * field.DBLength; break;
             case fdtURowId: length = field.DBLength > 8 ? int32_t(std::ceil(field.DBLength * 1.34)) : 18; break;
             case fdtRowId: length = 18; break;

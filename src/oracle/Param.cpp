@@ -203,7 +203,9 @@ void TOraParamDesc::CreateValueObjects() {
         if (object) continue;
         if (dataType_ == fdtCursor) object = MakeRef<TOraCursor>();
         else if (IsLongType(dataType_)) object = MakeRef<TBlob>(dataType_ == fdtWideMemo);
-        else object = MakeRef<TOraLob>(svcCtx, dataType_ == fdtOraBlob ? ltBlob : national_ ? ltNClob : ltClob, dataType_ == fdtWideOraClob);
+        else if (dataType_ == fdtOraBlob) object = MakeRef<TOraLob>(svcCtx, ltBlob);
+        // An environment that speaks UTF-16 takes no other text.
+        else object = MakeRef<TOraLob>(svcCtx, national_ ? ltNClob : ltClob, dataType_ == fdtWideOraClob || svcCtx->Environment->Unicode);
     }
 }
 

@@ -25,6 +25,16 @@ class ParametersTest(DatabaseTest):
                     self.assertEqual(cursor.fetchone()[0], case["Schema"].strip('"') if '"' in case["Schema"] else "OTHER")
                 connection.close()
 
+    def test_texts_arrive_whole_in_every_environment(self):
+        self.table("short varchar2(20 char), long_one clob, national nclob")
+        row = ("😀" * 20, "a" + "😀" * 5000, "ä" * 5000)
+        for case in {}, {"UseUnicode": True}, {"UseUnicode": True, "UnicodeEnvironment": True}:
+            with self.subTest(case=case):
+                cursor = self.connect(**case).cursor()
+                cursor.execute("delete from t")
+                cursor.execute("insert into t values (:a, :b, :c)", row)
+                self.assertEqual(cursor.execute("select * from t").fetchall(), [row])
+
     def test_refused(self):
         cases = [
             ({"Schema": "a b"}, "Schema does not exist"), ({"Schema": 'x"; drop table t'}, "Schema does not exist"),
