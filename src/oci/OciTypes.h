@@ -82,13 +82,15 @@ enum TAttribute : uint32_t {
     AttrNumCols = 102, AttrListColumns = 103, AttrListArguments = 108, AttrListSubprograms = 109, AttrListTypeMethods = 231,
     AttrLinkName = 111, AttrHasDefault = 212, AttrIoMode = 213,
     // Service context, server and session.
-    AttrServer = 6, AttrSession = 7, AttrUserName = 22, AttrPassword = 23, AttrClientId = 278,
+    AttrEnv = 5, AttrServer = 6, AttrSession = 7, AttrUserName = 22, AttrPassword = 23, AttrClientId = 278,
     AttrUnauthorizedBanner = 307, AttrAuditBanner = 308,
     // Of a direct service context only, set before OCISessionBegin. The first two are
     // int32; the rest are addresses of the option objects of transport/, with size 0.
     // AttrCharsetId and AttrCharsetName choose the client's character set.
     AttrCharsetName = 20, AttrConnectTimeout = 10001, AttrIPVersion = 10002, AttrIOHandler = 10004,
     AttrSSLOptions = 10005, AttrSSHOptions = 10006, AttrHttpOptions = 10007, AttrProxyOptions = 10008,
+    // Of a logged-on direct service context, to be read: the database's character set.
+    AttrDatabaseCharsetId = 10009,
 };
 
 // What OCIDescribeAny has found, as AttrParamType tells.

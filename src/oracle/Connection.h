@@ -76,6 +76,8 @@ public:
     int32_t GetMaxStringSize() const { return GetConnected() ? 4000 : 0; }
     const std::string& GetCachedSchema();       // names as the dictionary has them
     const std::string& GetCachedSessionUser();
+    // Whether the database's own character set holds every text.
+    bool HasUnicodeDatabase();
     std::string GetAuditBanner() { return GetBanner(oci::AttrAuditBanner); }
     std::string GetUnauthorizedAccessBanner() { return GetBanner(oci::AttrUnauthorizedBanner); }
     // The primary key's columns, or those of the first unique index, separated by ";".

@@ -246,6 +246,14 @@ std::string TOCIConnection::GetServerVersion() {
 
 uint16_t TOCIConnection::GetServerVersionNumber() { return VersionTextToNumber(GetServerVersion()); }
 
+bool TOCIConnection::HasUnicodeDatabase() {
+    CheckConnected();
+    uint16_t charset = 0;
+    Check(svcCtx_->API.OCIAttrGet1(svcCtx_->Handle(), oci::HandleSvcCtx, &charset, nullptr, oci::AttrDatabaseCharsetId,
+                                   svcCtx_->ErrorHandle()));
+    return charset >= 870 && charset <= 873;  // UTF-8 and its relatives
+}
+
 std::string TOCIConnection::GetBanner(oci::TAttribute attribute) {
     CheckConnected();
     return svcCtx_->GetTextAttr(svcCtx_->Handle(), oci::HandleSvcCtx, attribute);

@@ -32,10 +32,7 @@ int32_t TNetHandle::ReturnText(const TNetEnvHandle* env, void* value, uint32_t* 
 // ---------------------------------------------------------------- attributes
 
 namespace {
-enum TAttribute : uint32_t {
-    AttrUserName = 22, AttrPassword = 23, AttrParam = 124, AttrEnvUtf16 = 209, AttrDescPublic = 250,
-    AttrClientIdentifier = 278,
-};
+constexpr uint32_t AttrEnvUtf16 = 209;
 constexpr uint32_t ModeNLiteralReplace = 0x400000;
 }  // namespace
 
@@ -62,9 +59,9 @@ int32_t TNetErrorHandle::Store(int32_t code, std::string text) {
 
 int32_t TNetSessionHandle::SetAttribute(const void* value, uint32_t size, uint32_t attribute,
                                         TNetErrorHandle* error) {
-    std::string* field = attribute == AttrUserName           ? &UserName
-                         : attribute == AttrPassword         ? &Password
-                         : attribute == AttrClientIdentifier ? &ClientIdentifier
+    std::string* field = attribute == oci::AttrUserName           ? &UserName
+                         : attribute == oci::AttrPassword         ? &Password
+                         : attribute == oci::AttrClientId ? &ClientIdentifier
                                                              : nullptr;
     if (!field) return TNetHandle::SetAttribute(value, size, attribute, error);
     TNetEnvHandle* env = Environment();
@@ -73,7 +70,7 @@ int32_t TNetSessionHandle::SetAttribute(const void* value, uint32_t size, uint32
 }
 
 int32_t TNetDescribeHandle::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
-    if (attribute != AttrParam) return TNetHandle::GetAttribute(value, size, attribute, error);
+    if (attribute != oci::AttrParam) return TNetHandle::GetAttribute(value, size, attribute, error);
     TNetHandle* result = ObjectType ? ObjectType : Described.get();
     lumaris::Store<void*>(value, result ? result->GetHandle() : nullptr);
     return oci::Success;
@@ -81,7 +78,7 @@ int32_t TNetDescribeHandle::GetAttribute(void* value, uint32_t* size, uint32_t a
 
 int32_t TNetDescribeHandle::SetAttribute(const void* value, uint32_t size, uint32_t attribute,
                                          TNetErrorHandle* error) {
-    return attribute == AttrDescPublic ? int32_t(oci::Success)
+    return attribute == oci::AttrDescribePublic ? int32_t(oci::Success)
                                        : TNetHandle::SetAttribute(value, size, attribute, error);
 }
 

@@ -13,14 +13,6 @@ namespace lumaris {
 
 namespace {
 
-enum TAttribute : uint32_t {
-    AttrEnv = 5, AttrServer = 6, AttrSession = 7, AttrCharset = 20, AttrCharsetId = 31, AttrAccessBanner = 307,
-    AttrAuditBanner = 308,
-    // Private to the Oracle layer and this one.
-    AttrConnectTimeout = 10001, AttrIPVersion = 10002, AttrTransportArgument = 10004, AttrSSLOptions = 10005,
-    AttrSSHOptions = 10006, AttrHttpOptions = 10007, AttrProxyOptions = 10008,
-};
-
 constexpr int CharsetUtf16 = 1000;
 constexpr int ErrorNoDataFound = 1403, ErrorCompilation = 24344, ErrorEndOfFile = 3113;
 constexpr uint8_t WarningCompilation = 0x21;
@@ -48,10 +40,11 @@ TNetSvcCtx::~TNetSvcCtx() {
 
 int32_t TNetSvcCtx::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
     switch (attribute) {
-    case AttrEnv: Store<void*>(value, Parent ? Parent->GetHandle() : nullptr); return oci::Success;
-    case AttrCharsetId: Store<uint16_t>(value, ClientCharsetId); return oci::Success;
-    case AttrAccessBanner: return ReturnText(Env(), value, size, GetConnection().AcceptData());
-    case AttrAuditBanner: return ReturnText(Env(), value, size, AuditBanner);
+    case oci::AttrEnv: Store<void*>(value, Parent ? Parent->GetHandle() : nullptr); return oci::Success;
+    case oci::AttrCharsetId: Store<uint16_t>(value, ClientCharsetId); return oci::Success;
+    case oci::AttrDatabaseCharsetId: Store<uint16_t>(value, ServerCharsetId); return oci::Success;
+    case oci::AttrUnauthorizedBanner: return ReturnText(Env(), value, size, GetConnection().AcceptData());
+    case oci::AttrAuditBanner: return ReturnText(Env(), value, size, AuditBanner);
     default: return TNetHandle::GetAttribute(value, size, attribute, error);
     }
 }
@@ -63,27 +56,27 @@ int32_t TNetSvcCtx::SetAttribute(const void* value, uint32_t size, uint32_t attr
     void* object = const_cast<void*>(value);
     TNetTransportOptions& options = GetConnection().Options;
     switch (attribute) {
-    case AttrServer: Server = NetHandle<TNetServerHandle>(object); break;
-    case AttrSession: Session = NetHandle<TNetSessionHandle>(object); break;
-    case AttrCharset: {
+    case oci::AttrServer: Server = NetHandle<TNetServerHandle>(object); break;
+    case oci::AttrSession: Session = NetHandle<TNetSessionHandle>(object); break;
+    case oci::AttrCharsetName: {
         std::string name = AsciiUpper(Trim(OCITextToStr(false, value, size)));
         std::optional<int> id = FindCharset(name);
         if (!id) throw EError("Unknown charset");
         setCharset(*id, IsUTF8CharsetId(*id));
         break;
     }
-    case AttrCharsetId: {
+    case oci::AttrCharsetId: {
         uint16_t id = Load<uint16_t>(value);
         setCharset(id, IsUTF8CharsetId(id) || id == CharsetUtf16);
         break;
     }
-    case AttrConnectTimeout: ConnectTimeout = Load<int32_t>(value); break;
-    case AttrIPVersion: GetConnection().IPVersion = TIPVersion(std::clamp(Load<int32_t>(value), 0, 2)); break;
-    case AttrTransportArgument: options.Argument = object; break;
-    case AttrSSLOptions: options.SSLOptions = static_cast<TSSLOptions*>(object); break;
-    case AttrSSHOptions: options.SSHOptions = static_cast<TSSHOptions*>(object); break;
-    case AttrHttpOptions: options.HttpOptions = static_cast<THttpOptions*>(object); break;
-    case AttrProxyOptions: options.ProxyOptions = static_cast<TProxyOptions*>(object); break;
+    case oci::AttrConnectTimeout: ConnectTimeout = Load<int32_t>(value); break;
+    case oci::AttrIPVersion: GetConnection().IPVersion = TIPVersion(std::clamp(Load<int32_t>(value), 0, 2)); break;
+    case oci::AttrIOHandler: options.Argument = object; break;
+    case oci::AttrSSLOptions: options.SSLOptions = static_cast<TSSLOptions*>(object); break;
+    case oci::AttrSSHOptions: options.SSHOptions = static_cast<TSSHOptions*>(object); break;
+    case oci::AttrHttpOptions: options.HttpOptions = static_cast<THttpOptions*>(object); break;
+    case oci::AttrProxyOptions: options.ProxyOptions = static_cast<TProxyOptions*>(object); break;
     default: return TNetHandle::SetAttribute(value, size, attribute, error);
     }
     return oci::Success;

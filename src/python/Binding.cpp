@@ -1,6 +1,7 @@
 #include "python/Binding.h"
 
 #include "base/Text.h"
+#include "oracle/Connection.h"
 #include "oracle/Lob.h"
 #include "python/DateTime.h"
 #include "python/Errors.h"
@@ -258,6 +259,7 @@ int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* input
     }
     if (rows->Runs.empty()) return 0;
     std::vector<TParamValues> params = Collect(command, *rows, inputSizes);
+    bool textsAreNational = !command.Connection()->HasUnicodeDatabase();
     for (size_t i = 0; i < params.size(); ++i) {
         TOraParamDesc& param = Param(command, i);
         uint16_t type = DataTypeOf(params[i].Kind, params[i].Length), subType = 0;
@@ -265,9 +267,9 @@ int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* input
         param.SetDataType(type);
         param.SetSubDataType(subType);
         param.SetParamType(IsLobType(type) ? pdInput : pdUnknown);
-        // Other texts go in the database's own character set: compared with national ones, its
-        // columns would lose their indexes.
-        param.SetNational(IsNationalType(type) || IsNationalType(subType));
+        // Texts go in the national character set where the database's own can't hold them all.
+        // Elsewhere they don't: compared with national texts, columns would lose their indexes.
+        param.SetNational(IsNationalType(type) || IsNationalType(subType) || (type == fdtString && textsAreNational));
         param.SetSize(int32_t(std::min(params[i].Length, MaxInlineLength)));
         StoreValues(command, param, params[i]);
     }

@@ -105,6 +105,17 @@ class ValuesTest(DatabaseTest):
         self.assertEqual(self.query("select count(*) from t"), [(0.0,)])
 
 
+class NarrowDatabaseTest(DatabaseTest):
+    """A database whose own character set is Windows-1252."""
+
+    options = "--charset", 178
+
+    def test_national_columns_keep_every_character(self):
+        self.table("a varchar2(50), n nvarchar2(50)")
+        self.cursor.execute("insert into t values (:a, :n)", ("Käse €", "Käse 中文 😀"))
+        self.assertEqual(self.query("select a, n from t where a = :a", "Käse €"), [("Käse €", "Käse 中文 😀")])
+
+
 class ParametersTest(DatabaseTest):
     def setUp(self):
         super().setUp()

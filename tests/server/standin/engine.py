@@ -72,10 +72,11 @@ class Database:
 
 
 class Engine(Routines):
-    def __init__(self, database, net, user, level, banner, wide_clobs):
+    def __init__(self, database, net, user, level, banner, wide_clobs, encoding="utf-8"):
         super().__init__()
         self.database, self.catalog, self.net, self.level, self.banner = database, database.catalog, net, level, banner
         self.user = self.schema = user.upper()
+        self.encoding = encoding
         self.sid = next(database.numbers)
         self.nls = dict(NLS)
         self.client_identifier = self.module = None
@@ -365,10 +366,12 @@ class Engine(Routines):
         """Wire values as the data store takes them."""
         return [value if value is None else self.load(type, value) for type, value in zip(types, row)]
 
-    @staticmethod
-    def load(type, value):
+    def load(self, type, value):
         if type.kind in ("text", "long"):
-            return value.decode("utf-16-be" if type.national else "utf-8")
+            if type.national:
+                return value.decode("utf-16-be")
+            # What the database's character set doesn't have is lost.
+            return value.decode() if self.encoding == "utf-8" else value.decode().encode(self.encoding, "replace").decode(self.encoding)
         if type.kind == "bool":
             return int(value != b"\0")
         return value

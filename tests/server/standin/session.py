@@ -124,7 +124,8 @@ class Session:
         capabilities[7] = level - 6
         capabilities = capabilities[:37 if level < 13 else 46]
         runtime = bytes.fromhex("02010001180001")
-        self.net.send_data(Writer().u1(1, 6, 0) + b"x86_64/Linux 2.4.xx\0" + b"\x69\x03\x01\0\0"
+        self.net.send_data(Writer().u1(1, 6, 0) + b"x86_64/Linux 2.4.xx\0"
+                           + self.options.charset.to_bytes(2, "little") + b"\x01\0\0"
                            + len(national).to_bytes(2, "big") + national
                            + bytes([len(capabilities)]) + capabilities + bytes([len(runtime)]) + runtime)
 

@@ -29,7 +29,8 @@ class Cursor:
 class Statements(LobCalls):
     def __init__(self, session, database, banner):
         self.level = session.level
-        self.engine = Engine(database, session.net, session.user, session.level, banner, not session.options.utf8_clobs)
+        self.engine = Engine(database, session.net, session.user, session.level, banner, not session.options.utf8_clobs,
+                             "utf-8" if session.options.charset == 873 else "cp1252")
         self.cursors = {}
         self.numbers = itertools.count(1)
 
