@@ -48,7 +48,10 @@ def main(arguments):
     if any("=" not in argument for argument in arguments):
         sys.exit(__doc__)
     if arguments:
-        return run({"Direct": True} | dict(argument.split("=", 1) for argument in arguments))
+        try:
+            return run({"Direct": True} | dict(argument.split("=", 1) for argument in arguments))
+        except oracle.Error as error:
+            sys.exit(f"demo: {error}")
     sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "tests" / "server"))
     import launch
     with launch.StandIn() as server:

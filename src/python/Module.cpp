@@ -22,7 +22,8 @@ constexpr char ModuleDoc[] =
     "    With Direct=True the module speaks the server's network protocol itself: no Oracle\r\n"
     "    software is needed on the machine.\r\n\r\n"
     "Secure communication\r\n"
-    "    Connections can run through TLS, an SSH tunnel, or an HTTP or HTTPS tunnel.\r\n\r\n"
+    "    TLS, SSH tunnels and HTTP or HTTPS tunnels have their parameters; this version can't\r\n"
+    "    connect through them yet.\r\n\r\n"
     "Version: 1.3.0\r\n\r\n"
     "Homepage:\r\n    python/oracle";
 
