@@ -162,7 +162,11 @@ void TQVCommand::SetProp(int code, const TVariant& value) {
         case 27: NumbersAsBCD = value.AsBool(); break;
         case 28: NumbersAsFMTBCD = value.AsBool(); break;
         case 31: Option31 = value.AsBool(); break;
-        case 29: case 49: case 91: case 92: case 95: break;  // accepted, without effect
+        case 29:
+        case 49:
+        case 91:
+        case 92:
+        case 95: break;  // accepted, without effect
         case 96: BatchIters = value.AsInt32(); break;
         case 97: BatchOffset = value.AsInt32(); break;
         default: RaiseInvalidProp("TQVCommand.SetProp", code);
@@ -176,7 +180,9 @@ TVariant TQVCommand::GetProp(int code) {
         case 21: return QuoteNames;
         case 29: return true;
         case 31: return Option31;
-        case 32: case 40: case 95: return false;
+        case 32:
+        case 40:
+        case 95: return false;
         case 49: return int32_t(2);
         case 91: return RowsProcessed;
         case 92: return int32_t(0);

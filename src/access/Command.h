@@ -18,15 +18,43 @@ class TQVConnection;
 class TSQLParser;
 
 enum TParsedSQLType : uint8_t {
-    qtUnparsed, qtUnknown, qtSelect, qtCursor, qtInsert, qtUpdate, qtDelete, qtInsertReturning, qtUpdateReturning,
-    qtExecuteBlock, qtCreate, qtDrop, qtCallProc, qtSelectProc, qtSelectInto, qtDeleteReturning, qtInsertOnConflict,
-    qtUpdateOrInsert, qtInsertOnConflictReturning, qtCopyIn, qtCopyOut, qtMerge
+    qtUnparsed,
+    qtUnknown,
+    qtSelect,
+    qtCursor,
+    qtInsert,
+    qtUpdate,
+    qtDelete,
+    qtInsertReturning,
+    qtUpdateReturning,
+    qtExecuteBlock,
+    qtCreate,
+    qtDrop,
+    qtCallProc,
+    qtSelectProc,
+    qtSelectInto,
+    qtDeleteReturning,
+    qtInsertOnConflict,
+    qtUpdateOrInsert,
+    qtInsertOnConflictReturning,
+    qtCopyIn,
+    qtCopyOut,
+    qtMerge
 };
 
 // In the order in which a statement passes through them.
 enum TCursorState : uint8_t {
-    csInactive, csOpen, csParsed, csPrepared, csBound, csExecuteFetchAll, csExecuting, csExecuted, csFetching,
-    csFetchingAll, csFetched
+    csInactive,
+    csOpen,
+    csParsed,
+    csPrepared,
+    csBound,
+    csExecuteFetchAll,
+    csExecuting,
+    csExecuted,
+    csFetching,
+    csFetchingAll,
+    csFetched
 };
 
 // Where a parameter's marker stands in the text for the server.

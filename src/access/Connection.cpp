@@ -15,8 +15,7 @@ TQVConnection::~TQVConnection() = default;
 void TQVConnection::Shutdown() noexcept {
     try {
         Disconnect();
-    } catch (...) {
-    }
+    } catch (...) {}
     internalRecordSet_.reset();
     internalCommand_.reset();
 }
@@ -130,8 +129,7 @@ void TQVConnection::DoError(const EError& error, bool& fail) {
                 Connected = true;  // for the hook only
                 try {
                     OnReconnectError();
-                } catch (...) {
-                }
+                } catch (...) {}
                 Connected = false;
             }
             return;
@@ -155,11 +153,9 @@ void TQVConnection::DropConnection() noexcept {
         SetProp(4, int32_t(1));
         try {
             Disconnect();
-        } catch (...) {
-        }
+        } catch (...) {}
         SetProp(4, timeout);
-    } catch (...) {
-    }
+    } catch (...) {}
 }
 
 bool TQVConnection::TryReconnect() noexcept {
@@ -167,9 +163,7 @@ bool TQVConnection::TryReconnect() noexcept {
         Connect();
         if (OnReconnectSuccess) OnReconnectSuccess();
         return true;
-    } catch (...) {
-        return false;
-    }
+    } catch (...) { return false; }
 }
 
 // Properties
@@ -232,7 +226,10 @@ void TQVConnection::SetProp(int code, const TVariant& value) {
     });
     if (found) return;
     switch (code) {
-        case 4: case 19: case 24: case 25: break;  // accepted, without effect here
+        case 4:
+        case 19:
+        case 24:
+        case 25: break;  // accepted, without effect here
         case 16: ConvertLineBreaks = value.AsBool(); break;
         case 27: NumbersAsBCD = value.AsBool(); break;
         case 28: NumbersAsFMTBCD = value.AsBool(); break;

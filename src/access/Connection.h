@@ -21,7 +21,15 @@ class TQVRecordSet;
 
 // What was going on when a connection was lost.
 enum TConnLostCause : uint8_t {
-    clUnknown, clExecute, clOpen, clRefresh, clApply, clServiceQuery, clTransStart, clConnectionApply, clConnect
+    clUnknown,
+    clExecute,
+    clOpen,
+    clRefresh,
+    clApply,
+    clServiceQuery,
+    clTransStart,
+    clConnectionApply,
+    clConnect
 };
 
 // Raised after a lost connection was made again: whoever catches it repeats the
@@ -36,10 +44,10 @@ public:
 // What an error hook is told, and what it answers.
 struct TErrorEvent {
     const EError& Error;
-    int ReconnectAttempt;    // how many attempts have failed already
-    bool Fail;               // in, out: raise the error
-    bool Reconnect;          // in, out: connect again
-    bool Reexecute = false;  // out: after that, raise EFailOver with the cause
+    int ReconnectAttempt;                      // how many attempts have failed already
+    bool Fail;                                 // in, out: raise the error
+    bool Reconnect;                            // in, out: connect again
+    bool Reexecute = false;                    // out: after that, raise EFailOver with the cause
     TConnLostCause ConnLostCause = clUnknown;  // out
 };
 
@@ -103,8 +111,14 @@ public:
 
     // Commands and record sets by which the connection works for itself. One of each is
     // kept for the next time. Their holders give them back by themselves.
-    struct TReturnCommand { TQVConnection* Connection; void operator()(TQVCommand* command) const; };
-    struct TReturnRecordSet { TQVConnection* Connection; void operator()(TQVRecordSet* recordSet) const; };
+    struct TReturnCommand {
+        TQVConnection* Connection;
+        void operator()(TQVCommand* command) const;
+    };
+    struct TReturnRecordSet {
+        TQVConnection* Connection;
+        void operator()(TQVRecordSet* recordSet) const;
+    };
     using TInternalCommand = std::unique_ptr<TQVCommand, TReturnCommand>;
     using TInternalRecordSet = std::unique_ptr<TQVRecordSet, TReturnRecordSet>;
     TInternalCommand AcquireInternalCommand();

@@ -52,9 +52,7 @@ bool TQVConnectionPool::PutConnection(std::unique_ptr<TQVConnection> connection)
             connection->GetInternalTransaction().Rollback();
             connection->AutoCommit = true;
             keep = IsUsable(*connection, false);
-        } catch (...) {
-            keep = false;
-        }
+        } catch (...) { keep = false; }
     }
     if (keep) {
         TIdle idle{std::move(connection), 0};
@@ -86,9 +84,7 @@ bool TQVConnectionPool::IsUsable(TQVConnection& connection, bool check) {
     if (!check && connection.PoolVersion >= version) return true;
     try {
         if (!connection.CheckIsValid()) return false;
-    } catch (...) {
-        return false;
-    }
+    } catch (...) { return false; }
     connection.PoolVersion = version;
     return true;
 }

@@ -185,9 +185,7 @@ void TConnectionStringBuilder::ApplyPairs(TPairs& pairs) {
 void TConnectionStringBuilder::SetParamText(const TConnectionStringParam& param, const std::string& text) {
     try {
         SetParamValue(param, TextToValue(param, text));
-    } catch (const EConnectionStringError&) {
-        throw;
-    } catch (const std::exception& e) {
+    } catch (const EConnectionStringError&) { throw; } catch (const std::exception& e) {
         std::string cause = e.what(), shown = text;
         if (IsSecret(param.Name) || IsSecret(text)) {  // a missing separator joins two pairs
             shown = "***";
@@ -219,9 +217,7 @@ void TConnectionStringBuilder::Write(std::string& text) {
                 if (param.DefaultValue.HasValue() && shown == ValueToText(param, param.DefaultValue)) continue;
                 if (!text.empty()) text += ';';
                 ((text += param.Name) += '=') += NeedsQuotes(shown) ? Quote(shown) : shown;
-            } catch (const EConnectionStringError&) {
-                throw;
-            } catch (const std::exception& e) {
+            } catch (const EConnectionStringError&) { throw; } catch (const std::exception& e) {
                 throw EConnectionStringError(
                     Format("Internal error\r\nConnection parameter: %s\r\n%s", param.Name, e.what()));
             }

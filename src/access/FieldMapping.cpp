@@ -110,7 +110,8 @@ void TQVRecordSet::MapField(TQVFieldDesc& field) const {
     uint16_t source = field.DataType == fdtVarBytes      ? uint16_t(fdtBytes)
                       : field.DataType == fdtExtVarBytes ? uint16_t(fdtExtBytes)
                                                          : field.DataType;
-    const TOnDemandConverter* converter = GetCommand().GetConverterManager().FindOnDemandConverter(source, rule->DataType);
+    const TOnDemandConverter* converter =
+        GetCommand().GetConverterManager().FindOnDemandConverter(source, rule->DataType);
     // Converted values are made for the reader: there is no record to keep an object in.
     if (!converter || TypeRules().IsPointerDataType(converter->DestDataType)) return;
 

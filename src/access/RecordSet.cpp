@@ -58,9 +58,7 @@ void TQVRecordSet::ExecuteCommand(int32_t iters, int32_t offset) {
     fetchCanceled_ = false;
 }
 
-void TQVRecordSet::InternalClose() {
-    FreeFetchBuffer();
-}
+void TQVRecordSet::InternalClose() { FreeFetchBuffer(); }
 
 // Executes again and keeps the described fields.
 void TQVRecordSet::Reopen() {
@@ -80,8 +78,7 @@ bool TQVRecordSet::FetchedAll() const {
 }
 
 void TQVRecordSet::FetchAll() {
-    while (FetchBlock(false)) {
-    }
+    while (FetchBlock(false)) {}
 }
 
 bool TQVRecordSet::FetchBlock(bool fetchBack) {
@@ -183,10 +180,19 @@ void TQVRecordSet::SetProp(int code, const TVariant& value) {
         case 15: InlineStrings = value.AsBool(); break;
         case 17: SetIndexFieldNames(value.AsText()); break;
         case 33: fetchAllLocked_ = value.AsBool(); break;
-        case 41: case 42: case 89: case 90: case 94: break;  // accepted, without effect
-        case 30: case 37: case 38: case 84: case 85: generatorOptions_[code] = value.AsBool(); break;
+        case 41:
+        case 42:
+        case 89:
+        case 90:
+        case 94: break;  // accepted, without effect
+        case 30:
+        case 37:
+        case 38:
+        case 84:
+        case 85: generatorOptions_[code] = value.AsBool(); break;
         case 39: generatorOptions_[code] = value.AsInt32(); break;
-        case 86: case 87: generatorOptions_[code] = value.AsText(); break;
+        case 86:
+        case 87: generatorOptions_[code] = value.AsText(); break;
         default: RaiseInvalidProp("TQVRecordSet.SetProp", code);
     }
 }
@@ -195,7 +201,12 @@ TVariant TQVRecordSet::GetProp(int code) {
     if (code == 12) return fetchAll_;
     if (auto found = generatorOptions_.find(code); found != generatorOptions_.end() && code != 87) return found->second;
     switch (code) {
-        case 30: case 37: case 38: case 84: case 85: case 94: return false;
+        case 30:
+        case 37:
+        case 38:
+        case 84:
+        case 85:
+        case 94: return false;
         case 39: return int32_t(0);
         case 86: return std::string();
         default: RaiseInvalidProp("TQVRecordSet.GetProp", code);

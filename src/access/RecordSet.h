@@ -118,7 +118,8 @@ protected:
 private:
     const TQVMapRule* FindMapRule(std::string_view name, uint16_t dbType, int32_t dbLength, int32_t dbScale) const;
     void MapField(TQVFieldDesc& field) const;
-    [[noreturn]] void RaiseMappingError(const TQVFieldDesc& field, TConvertStatus status, const std::string& value) const;
+    [[noreturn]] void RaiseMappingError(const TQVFieldDesc& field, TConvertStatus status,
+                                        const std::string& value) const;
 
     std::unique_ptr<TQVCommand> command_;
     int32_t fetchRows_ = 25;

@@ -23,13 +23,15 @@ public:
 
     // In double quotes that nothing inside can end early: every quote inside is doubled.
     static bool IsQuoted(std::string_view name);
-    static std::string Quote(std::string_view name);    // unchanged when it is quoted
-    static std::string UnQuote(std::string_view name);  // unchanged when it isn't
+    static std::string Quote(std::string_view name);         // unchanged when it is quoted
+    static std::string UnQuote(std::string_view name);       // unchanged when it isn't
     static std::string QuoteLiteral(std::string_view text);  // 'it''s'
 
     // Whether the name means something else without quotes.
     bool QuotesNeeded(std::string_view name) const;
-    std::string QuoteIfNeed(std::string_view name) const { return QuotesNeeded(name) ? Quote(name) : std::string(name); }
+    std::string QuoteIfNeed(std::string_view name) const {
+        return QuotesNeeded(name) ? Quote(name) : std::string(name);
+    }
 
     // One form for each part of a dotted name:
     //   quoteNames  unquoteNames

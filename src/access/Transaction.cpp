@@ -12,9 +12,7 @@ bool TQVTransaction::AddConnection(TQVConnection* connection) {
     return true;
 }
 
-bool TQVTransaction::RemoveConnection(TQVConnection* connection) {
-    return std::erase(connections_, connection) != 0;
-}
+bool TQVTransaction::RemoveConnection(TQVConnection* connection) { return std::erase(connections_, connection) != 0; }
 
 void TQVTransaction::SetProp(int code, const TVariant& value) {
     switch (code) {

@@ -13,7 +13,14 @@ namespace lumaris {
 
 class TQVConnection;
 
-enum TQVIsolationLevel : uint8_t { ilReadCommitted, ilReadUnCommitted, ilRepeatableRead, ilIsolated, ilSnapshot, ilCustom };
+enum TQVIsolationLevel : uint8_t {
+    ilReadCommitted,
+    ilReadUnCommitted,
+    ilRepeatableRead,
+    ilIsolated,
+    ilSnapshot,
+    ilCustom
+};
 
 // The options are plain members. A driver starts and ends the transaction, and keeps
 // Active true in between.
@@ -42,7 +49,10 @@ public:
     bool GetInTransaction() const { return Active; }
     // The same, but asks the server. With `canActivate` a transaction found there
     // becomes this one's.
-    virtual bool DetectInTransaction(bool canActivate) { (void)canActivate; return Active; }
+    virtual bool DetectInTransaction(bool canActivate) {
+        (void)canActivate;
+        return Active;
+    }
     // Takes part in the transaction that `source` has open.
     virtual void AssignConnect(TQVTransaction& source);
 

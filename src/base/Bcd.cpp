@@ -112,7 +112,8 @@ int GetBcdSignificantDigits(const TBcd& value) {
 
 int GetBcdScaleUsed(const TBcd& value) {
     int unused = 0;
-    while (unused < value.Places() && unused < value.Precision && value.Digit(value.Precision - 1 - unused) == 0) ++unused;
+    while (unused < value.Places() && unused < value.Precision && value.Digit(value.Precision - 1 - unused) == 0)
+        ++unused;
     return unused == value.Precision ? 0 : value.Places() - unused;
 }
 
@@ -153,7 +154,7 @@ int64_t BcdToCurrValue(const TBcd& value) {
 }
 
 double IntPower10(unsigned exponent) {
-    static constexpr double powers[] = {1e0, 1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
+    static constexpr double powers[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
                                         1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
     double result = 1;
     for (; exponent > 18; exponent -= 18) result *= 1e18;

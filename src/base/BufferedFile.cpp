@@ -10,7 +10,8 @@
 namespace lumaris {
 
 TBufferedFileStream::TBufferedFileStream(const std::string& fileName, const char* mode, size_t bufferSize)
-    : name_(fileName), buffer_(std::make_unique_for_overwrite<char[]>(bufferSize)),
+    : name_(fileName),
+      buffer_(std::make_unique_for_overwrite<char[]>(bufferSize)),
       file_(std::fopen(fileName.c_str(), mode), std::fclose) {
     if (!file_) Fail("open");
     std::setvbuf(file_.get(), buffer_.get(), bufferSize ? _IOFBF : _IONBF, bufferSize);

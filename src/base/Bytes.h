@@ -17,12 +17,8 @@ namespace lumaris {
 using TBytes = std::vector<uint8_t>;
 using TByteView = std::span<const uint8_t>;
 
-inline TByteView AsBytes(std::string_view text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
-inline std::string_view AsText(TByteView bytes) {
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
+inline TByteView AsBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
+inline std::string_view AsText(TByteView bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 
 // Typed access at an address that may be unaligned, in the machine's byte order.
 template <class T>
@@ -49,14 +45,19 @@ constexpr T SwapBytes(T value) {
 
 // The same in big-endian order, as most network formats want it. T is unsigned.
 template <class T>
-T LoadBE(const void* p) { return SwapBytes(Load<T>(p)); }
+T LoadBE(const void* p) {
+    return SwapBytes(Load<T>(p));
+}
 template <class T>
-void StoreBE(void* p, std::type_identity_t<T> value) { Store<T>(p, SwapBytes<T>(value)); }
+void StoreBE(void* p, std::type_identity_t<T> value) {
+    Store<T>(p, SwapBytes<T>(value));
+}
 
 // Copies 16-bit units into the other byte order; the two may be the same memory.
 inline void CopySwapWordBytes(const void* source, void* target, size_t byteCount) {
     auto *from = static_cast<const char*>(source), *end = from + byteCount / 2 * 2;
-    for (auto* to = static_cast<char*>(target); from != end; from += 2, to += 2) Store<uint16_t>(to, LoadBE<uint16_t>(from));
+    for (auto* to = static_cast<char*>(target); from != end; from += 2, to += 2)
+        Store<uint16_t>(to, LoadBE<uint16_t>(from));
 }
 
 static_assert(std::endian::native == std::endian::little, "this system is built for little-endian machines");

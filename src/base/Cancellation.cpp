@@ -12,9 +12,7 @@ std::string JoinMessages(const std::vector<std::exception_ptr>& failures) {
         if (!text.empty()) text += "\r\n";
         try {
             std::rethrow_exception(failure);
-        } catch (const std::exception& error) {
-            text += error.what();
-        } catch (...) {
+        } catch (const std::exception& error) { text += error.what(); } catch (...) {
             text += "Unknown error";
         }
     }
@@ -48,9 +46,7 @@ void THxCancellationToken::Cancel() {
     for (auto& [number, callback] : callbacks) {
         try {
             callback();
-        } catch (...) {
-            failures.push_back(std::current_exception());
-        }
+        } catch (...) { failures.push_back(std::current_exception()); }
     }
     if (!failures.empty()) throw AggregateException(std::move(failures));
 }

@@ -11,18 +11,47 @@ namespace lumaris {
 namespace {
 
 constexpr std::string_view Days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
-constexpr std::string_view Months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+constexpr std::string_view Months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                       "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 
 // Names that servers in other countries write. Accented letters are single Latin-1 bytes.
 struct TMonthName {
     std::string_view Name;
     int Month;
 };
-constexpr TMonthName OtherMonths[] = {
-    {"JUNE", 6}, {"JULY", 7}, {"SEPT", 9}, {"ENO", 1}, {"FBRO", 2}, {"MZO", 3}, {"AB", 4}, {"AGTO", 8}, {"SBRE", 9},
-    {"OBRE", 10}, {"NBRE", 11}, {"DBRE", 12}, {"MRZ", 3}, {"MAI", 5}, {"OKT", 10}, {"DEZ", 12}, {"MRT", 3}, {"MEI", 5},
-    {"MAJ", 5}, {"AVG", 8}, {"JANV", 1}, {"F\xC9V", 2}, {"MARS", 3}, {"AVR", 4}, {"JUIN", 6}, {"JUIL", 7},
-    {"AO\xDB", 8}, {"D\xC9" "C", 12}, {"F\xC9VR", 2}, {"JUI", 7}, {"AO\xDBT", 8}};
+constexpr TMonthName OtherMonths[] = {{"JUNE", 6},
+                                      {"JULY", 7},
+                                      {"SEPT", 9},
+                                      {"ENO", 1},
+                                      {"FBRO", 2},
+                                      {"MZO", 3},
+                                      {"AB", 4},
+                                      {"AGTO", 8},
+                                      {"SBRE", 9},
+                                      {"OBRE", 10},
+                                      {"NBRE", 11},
+                                      {"DBRE", 12},
+                                      {"MRZ", 3},
+                                      {"MAI", 5},
+                                      {"OKT", 10},
+                                      {"DEZ", 12},
+                                      {"MRT", 3},
+                                      {"MEI", 5},
+                                      {"MAJ", 5},
+                                      {"AVG", 8},
+                                      {"JANV", 1},
+                                      {"F\xC9V", 2},
+                                      {"MARS", 3},
+                                      {"AVR", 4},
+                                      {"JUIN", 6},
+                                      {"JUIL", 7},
+                                      {"AO\xDB", 8},
+                                      {"D\xC9"
+                                       "C",
+                                       12},
+                                      {"F\xC9VR", 2},
+                                      {"JUI", 7},
+                                      {"AO\xDBT", 8}};
 
 struct TZoneName {
     std::string_view Name;
@@ -67,7 +96,8 @@ std::string DateTimeToInternetStr(TDateTime value, bool useGmtName) {
 
 bool ParseInternetDate(std::string_view& text, TDateTime& value) {
     std::string_view rest = Trim(text);
-    bool hasDay = std::any_of(std::begin(Days), std::end(Days), [&](auto day) { return SameText(day, rest.substr(0, 3)); });
+    bool hasDay =
+        std::any_of(std::begin(Days), std::end(Days), [&](auto day) { return SameText(day, rest.substr(0, 3)); });
     if (hasDay) ExtractFirstWord(rest, rest.size() > 4 && rest[3] == ',' ? "," : " ");
     rest = TrimLeft(rest);
 
@@ -107,9 +137,7 @@ bool ParseInternetDate(std::string_view& text, TDateTime& value) {
     try {
         value = ToDateTime({int16_t(year), uint16_t(month), uint16_t(day), uint16_t(parts[0]), uint16_t(parts[1]),
                             uint16_t(parts[2]), 0});
-    } catch (const EConvertError&) {
-        return false;
-    }
+    } catch (const EConvertError&) { return false; }
     text = TrimLeft(rest);
     return true;
 }

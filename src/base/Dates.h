@@ -32,8 +32,8 @@ TDateTime AddMinutes(TDateTime value, int minutes);
 TDateTime UtcToLocal(TDateTime value);  // not before the year 1
 
 // The `week`th (5: the last) given weekday of the month; 0 is Sunday.
-TDateTime EncodeNthDayOfWeek(int year, int month, int dayOfWeek, int week, int hour = 0, int minute = 0,
-                             int second = 0, int millisecond = 0);
+TDateTime EncodeNthDayOfWeek(int year, int month, int dayOfWeek, int week, int hour = 0, int minute = 0, int second = 0,
+                             int millisecond = 0);
 
 std::string_view TimeUnitName(int kind);  // 1 "Hour", 2 "Day", 3 "Month", 4 "True", others "False"
 

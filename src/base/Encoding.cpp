@@ -18,7 +18,8 @@ constexpr char16_t NoCharacter = 0xFFFD;
 
 struct TCodePage {
     template <size_t size>
-    constexpr TCodePage(int number, const char16_t (&characters)[size]) : Number(number), Characters(characters, size - 1) {}
+    constexpr TCodePage(int number, const char16_t (&characters)[size])
+        : Number(number), Characters(characters, size - 1) {}
     int Number;
     std::u16string_view Characters;  // of all bytes, or only of 128 and above when the others are ASCII
 };
@@ -36,9 +37,9 @@ constexpr TEncodingNames EncodingNames[] = {
 
 // Pages of several bytes that iconv has under other names than CP and the number.
 constexpr std::pair<int, std::string_view> IconvNames[] = {
-    {1361, "JOHAB"}, {12000, "UTF-32LE"}, {12001, "UTF-32BE"}, {20932, "EUC-JP"}, {50220, "ISO-2022-JP"},
-    {50221, "ISO-2022-JP"}, {50225, "ISO-2022-KR"}, {51932, "EUC-JP"}, {51936, "EUC-CN"}, {51949, "EUC-KR"},
-    {54936, "GB18030"}, {65000, "UTF-7"}};
+    {1361, "JOHAB"},        {12000, "UTF-32LE"},    {12001, "UTF-32BE"},    {20932, "EUC-JP"},
+    {50220, "ISO-2022-JP"}, {50221, "ISO-2022-JP"}, {50225, "ISO-2022-KR"}, {51932, "EUC-JP"},
+    {51936, "EUC-CN"},      {51949, "EUC-KR"},      {54936, "GB18030"},     {65000, "UTF-7"}};
 
 class TUtf8Encoding : public TEncoding {
 public:
@@ -90,7 +91,9 @@ public:
     explicit TSingleByteEncoding(const TCodePage& page) : TEncoding(page.Number, true), bytes_(0x10000) {
         size_t first = page.Characters.size() <= 128 && page.Characters[0] != 0 ? 128 : 0;
         for (size_t i = 256; i-- > 0;) {  // of several bytes for a character the lowest is written
-            char16_t c = i < first ? char16_t(i) : i - first < page.Characters.size() ? page.Characters[i - first] : NoCharacter;
+            char16_t c = i < first                            ? char16_t(i)
+                         : i - first < page.Characters.size() ? page.Characters[i - first]
+                                                              : NoCharacter;
             if (c == NoCharacter) c = u'?';
             else bytes_[c] = uint8_t(i);
             characters_[i] = c;
@@ -150,7 +153,8 @@ public:
         while (true) {
             char* out = buffer;
             size_t room = sizeof buffer;
-            size_t result = left > 0 ? iconv(handle_, &in, &left, &out, &room) : iconv(handle_, nullptr, nullptr, &out, &room);
+            size_t result =
+                left > 0 ? iconv(handle_, &in, &left, &out, &room) : iconv(handle_, nullptr, nullptr, &out, &room);
             int error = result == size_t(-1) ? errno : 0;
             bool finished = left == 0 && error == 0;
             write(std::string_view(buffer, size_t(out - buffer)));
@@ -295,11 +299,18 @@ int AnsiCodePage(std::string_view locale) {
         std::string_view Languages;
         int CodePage;
     };
-    static constexpr TEntry entries[] = {
-        {" cs hr hu pl ro sk sl sq sr-latn ", 1250},
-        {" az-cyrl be bg kk mk ru sr-cyrl uk uz-cyrl ", 1251}, {" el ", 1253}, {" az-latn tr uz-latn ", 1254},
-        {" he ", 1255}, {" ar fa pa-arab ur uz-arab ", 1256}, {" et lt lv ", 1257}, {" vi ", 1258}, {" th ", 874}, {" ja ", 932},
-        {" ko ", 949}, {" zh_hk zh_mo zh_tw ", 950}};
+    static constexpr TEntry entries[] = {{" cs hr hu pl ro sk sl sq sr-latn ", 1250},
+                                         {" az-cyrl be bg kk mk ru sr-cyrl uk uz-cyrl ", 1251},
+                                         {" el ", 1253},
+                                         {" az-latn tr uz-latn ", 1254},
+                                         {" he ", 1255},
+                                         {" ar fa pa-arab ur uz-arab ", 1256},
+                                         {" et lt lv ", 1257},
+                                         {" vi ", 1258},
+                                         {" th ", 874},
+                                         {" ja ", 932},
+                                         {" ko ", 949},
+                                         {" zh_hk zh_mo zh_tw ", 950}};
 
     std::string name = AsciiLower(locale.substr(0, locale.find_first_of(".@")));
     if (!name.starts_with("zh")) name.resize(std::min(name.find('_'), name.size()));

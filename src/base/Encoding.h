@@ -19,9 +19,9 @@ class TEncoding {
 public:
     static const TEncoding& UTF8();
     static const TEncoding& Default() { return UTF8(); }
-    static const TEncoding& Unicode();           // UTF-16, low byte first
-    static const TEncoding& BigEndianUnicode();  // UTF-16, high byte first
-    static const TEncoding& ANSI();              // the Windows code page of LANG's language
+    static const TEncoding& Unicode();                  // UTF-16, low byte first
+    static const TEncoding& BigEndianUnicode();         // UTF-16, high byte first
+    static const TEncoding& ANSI();                     // the Windows code page of LANG's language
     static const TEncoding& ASCII() { return ANSI(); }  // other characters still pass
 
     // 1200, 1201, 20127 and 65001 are the ones above. Raises EConvertError for a code page

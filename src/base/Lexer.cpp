@@ -13,10 +13,10 @@ namespace {
 constexpr size_t BlockSize = 65536;
 
 const TLexemList& DefaultSymbols() {
-    static const TLexemList list{
-        {"!", 1}, {"\"", 2}, {"#", 3}, {"$", 4}, {"%", 5}, {"&", 6}, {"'", 7}, {"(", 8}, {")", 9}, {"*", 10},
-        {"+", 11}, {",", 12}, {"-", 13}, {".", 14}, {"/", 15}, {":", 16}, {";", 17}, {"<", 18}, {"=", 19},
-        {">", 20}, {"?", 21}, {"@", 22}, {"[", 23}, {"\\", 24}, {"]", 25}, {"^", 26}, {"_", 27}, {"`", 28}};
+    static const TLexemList list{{"!", 1},  {"\"", 2}, {"#", 3},   {"$", 4},  {"%", 5},  {"&", 6},  {"'", 7},
+                                 {"(", 8},  {")", 9},  {"*", 10},  {"+", 11}, {",", 12}, {"-", 13}, {".", 14},
+                                 {"/", 15}, {":", 16}, {";", 17},  {"<", 18}, {"=", 19}, {">", 20}, {"?", 21},
+                                 {"@", 22}, {"[", 23}, {"\\", 24}, {"]", 25}, {"^", 26}, {"_", 27}, {"`", 28}};
     return list;
 }
 
@@ -247,7 +247,8 @@ bool TParser::SkipComment() {
 
 int TParser::ReadWord() {
     size_t start = position_;
-    while (!AtEnd() && (IsAlpha(text_[position_]) || IsNumber(text_[position_]) || text_[position_] == '$')) ++position_;
+    while (!AtEnd() && (IsAlpha(text_[position_]) || IsNumber(text_[position_]) || text_[position_] == '$'))
+        ++position_;
     auto word = std::string_view(text_).substr(start, position_ - start);
 
     if (AlternativeQuoting && (SameText(word, "q") || SameText(word, "nq")) && !AtEnd() &&
@@ -277,7 +278,9 @@ int TParser::ReadAlternativeString(size_t start) {
 
 int TParser::ReadNumber() {
     size_t start = position_;
-    auto digits = [this] { while (IsNumber(CharAt(position_))) ++position_; };
+    auto digits = [this] {
+        while (IsNumber(CharAt(position_))) ++position_;
+    };
     digits();
     if (CharAt(position_) == '.' && IsNumber(CharAt(position_ + 1))) {
         ++position_;

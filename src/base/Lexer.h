@@ -30,9 +30,23 @@ enum TLexemCode : int {
 
 // Codes of the common symbols; every symbol table uses the same ones.
 enum TSymbolCode : int {
-    scOpenBracket = 8, scCloseBracket = 9, scAsterisk = 10, scPlus = 11, scComma = 12, scMinus = 13,
-    scDot = 14, scSlash = 15, scColon = 16, scSemicolon = 17, scLess = 18, scEqual = 19, scGreater = 20,
-    scQuestion = 21, scAt = 22, scOpenSquare = 23, scCloseSquare = 25
+    scOpenBracket = 8,
+    scCloseBracket = 9,
+    scAsterisk = 10,
+    scPlus = 11,
+    scComma = 12,
+    scMinus = 13,
+    scDot = 14,
+    scSlash = 15,
+    scColon = 16,
+    scSemicolon = 17,
+    scLess = 18,
+    scEqual = 19,
+    scGreater = 20,
+    scQuestion = 21,
+    scAt = 22,
+    scOpenSquare = 23,
+    scCloseSquare = 25
 };
 
 // A table of symbols or upper-case keywords with their codes. Build it once, keep it
@@ -55,7 +69,7 @@ public:
     size_t MaxLength() const { return starts_.size() < 2 ? 0 : starts_.size() - 2; }
 
 private:
-    std::vector<TItem> items_;     // by length, then by text
+    std::vector<TItem> items_;      // by length, then by text
     std::vector<uint32_t> starts_;  // starts_[n]: the first item of length n or more
 };
 
@@ -103,10 +117,12 @@ public:
     bool IsLexemPresent(std::string_view text);
 
     // Positions count bytes from 0.
-    int64_t GetCurrPos() const { return offset_ + int64_t(position_); }       // behind the last lexem
-    int64_t GetPrevPos() const { return offset_ + int64_t(previous_.Position); }  // where its call began, blanks included
-    int64_t GetPrevPrevPos() const { return beforePrevious_; }                // the same for the call before
-    int64_t CurrLine() const { return line_; }                               // lines count from 0
+    int64_t GetCurrPos() const { return offset_ + int64_t(position_); }  // behind the last lexem
+    int64_t GetPrevPos() const {
+        return offset_ + int64_t(previous_.Position);
+    }                                                           // where its call began, blanks included
+    int64_t GetPrevPrevPos() const { return beforePrevious_; }  // the same for the call before
+    int64_t CurrLine() const { return line_; }                  // lines count from 0
     int64_t PrevLine() const { return previous_.Line; }
     int64_t CurrCol() const { return GetCurrPos() - lineStart_; }
     int64_t PrevCol() const { return GetPrevPos() - previous_.LineStart; }

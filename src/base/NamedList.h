@@ -95,11 +95,14 @@ private:
         return item != items_.end() && SameText(item->first, name);
     }
     TPosition LowerBound(std::string_view name) {
-        return std::lower_bound(items_.begin(), items_.end(), name,
-                                [](const TItem& item, std::string_view wanted) { return CompareNoCase(item.first, wanted) < 0; });
+        return std::lower_bound(items_.begin(), items_.end(), name, [](const TItem& item, std::string_view wanted) {
+            return CompareNoCase(item.first, wanted) < 0;
+        });
     }
     TPosition Position(std::string_view name) {
-        if (!sorted_) return std::find_if(items_.begin(), items_.end(), [&](const TItem& item) { return SameText(item.first, name); });
+        if (!sorted_)
+            return std::find_if(items_.begin(), items_.end(),
+                                [&](const TItem& item) { return SameText(item.first, name); });
         TPosition found = LowerBound(name);
         return Matches(found, name) ? found : items_.end();
     }

@@ -40,19 +40,30 @@ class TRef {
 public:
     TRef() = default;
     TRef(std::nullptr_t) {}
-    explicit TRef(T* object) : object_(object) { if (object_) object_->AddRef(); }
+    explicit TRef(T* object) : object_(object) {
+        if (object_) object_->AddRef();
+    }
     TRef(const TRef& other) : TRef(other.object_) {}
     TRef(TRef&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
     template <class U>
     TRef(const TRef<U>& other) : TRef(other.Get()) {}
     template <class U>
     TRef(TRef<U>&& other) noexcept : object_(other.Detach()) {}
-    ~TRef() { if (object_) object_->Release(); }
+    ~TRef() {
+        if (object_) object_->Release();
+    }
 
-    TRef& operator=(TRef other) noexcept { std::swap(object_, other.object_); return *this; }
+    TRef& operator=(TRef other) noexcept {
+        std::swap(object_, other.object_);
+        return *this;
+    }
 
     // Takes over a reference that the caller already owns.
-    static TRef Adopt(T* object) { TRef ref; ref.object_ = object; return ref; }
+    static TRef Adopt(T* object) {
+        TRef ref;
+        ref.object_ = object;
+        return ref;
+    }
     // Gives the reference to the caller.
     T* Detach() noexcept { return std::exchange(object_, nullptr); }
 
@@ -67,7 +78,9 @@ private:
 };
 
 template <class T, class... Args>
-TRef<T> MakeRef(Args&&... args) { return TRef<T>::Adopt(new T(std::forward<Args>(args)...)); }
+TRef<T> MakeRef(Args&&... args) {
+    return TRef<T>::Adopt(new T(std::forward<Args>(args)...));
+}
 
 // A record slot keeps the bare address of a shared object and owns one reference of
 // it. These three are the only way in and out of a slot. A slot of zeros is empty.

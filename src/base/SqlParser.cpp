@@ -23,18 +23,59 @@ const TLexemList& SqlSymbols() {
 }
 
 const TLexemList& SqlKeywords() {
-    static const TLexemList list{
-        {"ALL", kwAll}, {"AND", kwAnd}, {"AS", kwAs}, {"ASC", kwAsc}, {"BEGIN", kwBegin}, {"BY", kwBy},
-        {"CASE", kwCase}, {"COMMIT", kwCommit}, {"CONFLICT", kwConflict}, {"DELETE", kwDelete}, {"DESC", kwDesc},
-        {"DISTINCT", kwDistinct}, {"ELSE", kwElse}, {"END", kwEnd}, {"EXECUTE", kwExecute}, {"FETCH", kwFetch},
-        {"FIRST", kwFirst}, {"FOR", kwFor}, {"FROM", kwFrom}, {"FULL", kwFull}, {"GROUP", kwGroup},
-        {"HAVING", kwHaving}, {"INNER", kwInner}, {"INSERT", kwInsert}, {"INTO", kwInto}, {"IS", kwIs},
-        {"JOIN", kwJoin}, {"LEFT", kwLeft}, {"LIMIT", kwLimit}, {"LOCK", kwLock}, {"MINUS", kwMinus},
-        {"NOT", kwNot}, {"OFFSET", kwOffset}, {"ON", kwOn}, {"OR", kwOr}, {"ORDER", kwOrder}, {"OUTER", kwOuter},
-        {"RELEASE", kwRelease}, {"RETURNING", kwReturning}, {"RIGHT", kwRight}, {"ROLLBACK", kwRollback},
-        {"SAVEPOINT", kwSavepoint}, {"SELECT", kwSelect}, {"SET", kwSet}, {"THEN", kwThen}, {"TO", kwTo},
-        {"TRANSACTION", kwTransaction}, {"UNION", kwUnion}, {"UPDATE", kwUpdate}, {"VALUES", kwValues},
-        {"WHEN", kwWhen}, {"WHERE", kwWhere}, {"WITH", kwWith}};
+    static const TLexemList list{{"ALL", kwAll},
+                                 {"AND", kwAnd},
+                                 {"AS", kwAs},
+                                 {"ASC", kwAsc},
+                                 {"BEGIN", kwBegin},
+                                 {"BY", kwBy},
+                                 {"CASE", kwCase},
+                                 {"COMMIT", kwCommit},
+                                 {"CONFLICT", kwConflict},
+                                 {"DELETE", kwDelete},
+                                 {"DESC", kwDesc},
+                                 {"DISTINCT", kwDistinct},
+                                 {"ELSE", kwElse},
+                                 {"END", kwEnd},
+                                 {"EXECUTE", kwExecute},
+                                 {"FETCH", kwFetch},
+                                 {"FIRST", kwFirst},
+                                 {"FOR", kwFor},
+                                 {"FROM", kwFrom},
+                                 {"FULL", kwFull},
+                                 {"GROUP", kwGroup},
+                                 {"HAVING", kwHaving},
+                                 {"INNER", kwInner},
+                                 {"INSERT", kwInsert},
+                                 {"INTO", kwInto},
+                                 {"IS", kwIs},
+                                 {"JOIN", kwJoin},
+                                 {"LEFT", kwLeft},
+                                 {"LIMIT", kwLimit},
+                                 {"LOCK", kwLock},
+                                 {"MINUS", kwMinus},
+                                 {"NOT", kwNot},
+                                 {"OFFSET", kwOffset},
+                                 {"ON", kwOn},
+                                 {"OR", kwOr},
+                                 {"ORDER", kwOrder},
+                                 {"OUTER", kwOuter},
+                                 {"RELEASE", kwRelease},
+                                 {"RETURNING", kwReturning},
+                                 {"RIGHT", kwRight},
+                                 {"ROLLBACK", kwRollback},
+                                 {"SAVEPOINT", kwSavepoint},
+                                 {"SELECT", kwSelect},
+                                 {"SET", kwSet},
+                                 {"THEN", kwThen},
+                                 {"TO", kwTo},
+                                 {"TRANSACTION", kwTransaction},
+                                 {"UNION", kwUnion},
+                                 {"UPDATE", kwUpdate},
+                                 {"VALUES", kwValues},
+                                 {"WHEN", kwWhen},
+                                 {"WHERE", kwWhere},
+                                 {"WITH", kwWith}};
     return list;
 }
 
@@ -115,7 +156,8 @@ std::string GetClause(TSQLParser& parser, int clause, bool omitComment, std::str
             break;
         }
     }
-    return start < 0 ? std::string() : std::string(parser.GetText(start, std::max<int64_t>(parser.GetCurrPos() - start, 0)));
+    return start < 0 ? std::string()
+                     : std::string(parser.GetText(start, std::max<int64_t>(parser.GetCurrPos() - start, 0)));
 }
 
 // Where the text goes that adds a new clause, and what stands in front of it.
@@ -147,8 +189,7 @@ std::string GetOrderByClause(TSQLParser& parser) {
     return std::string(Trim(parser.GetText(start, parser.GetCurrPos() - start)));
 }
 
-TWherePlace PrepareWhere(TSQLParser& parser, std::string_view condition, bool omitComment,
-                         std::string_view macroText) {
+TWherePlace PrepareWhere(TSQLParser& parser, std::string_view condition, bool omitComment, std::string_view macroText) {
     parser.OmitBlank = true;
     parser.OmitComment = omitComment;
     TQueryScan scan(parser, macroText);
@@ -216,7 +257,8 @@ std::string ReplaceWhere(TSQLParser& parser, std::string_view condition, bool om
         else if (code == scSemicolon || parser.IsClause(code)) break;
     }
     int64_t end = parser.GetPrevPos();
-    if (start >= 0) return sql.replace(size_t(start), size_t(end - start), condition.empty() ? "" : Format(" %s", condition));
+    if (start >= 0)
+        return sql.replace(size_t(start), size_t(end - start), condition.empty() ? "" : Format(" %s", condition));
     return condition.empty() ? sql : InsertClause(sql, end, " WHERE ", condition);
 }
 

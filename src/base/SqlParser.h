@@ -11,14 +11,59 @@ namespace lumaris {
 
 // Keyword codes of the SQL table. Dialects add theirs from 1000 on.
 enum TSqlKeyword : int {
-    kwAll = 100, kwAnd = 101, kwAs = 102, kwAsc = 103, kwBegin = 104, kwBy = 105, kwCase = 106, kwCommit = 107,
-    kwDelete = 109, kwDesc = 110, kwDistinct = 111, kwElse = 112, kwEnd = 113, kwExecute = 114, kwFetch = 115,
-    kwFor = 116, kwFrom = 117, kwFull = 118, kwGroup = 119, kwHaving = 120, kwInner = 121, kwInsert = 122,
-    kwInto = 124, kwIs = 125, kwJoin = 126, kwLeft = 127, kwLimit = 128, kwLock = 129, kwMinus = 130, kwNot = 131,
-    kwOffset = 132, kwOn = 133, kwOr = 135, kwOrder = 136, kwOuter = 138, kwRelease = 143, kwReturning = 144,
-    kwRight = 145, kwRollback = 146, kwSavepoint = 147, kwSelect = 148, kwSet = 149, kwThen = 150, kwTo = 151,
-    kwTransaction = 152, kwUnion = 153, kwUpdate = 154, kwWhen = 155, kwWhere = 156, kwWith = 157, kwValues = 158,
-    kwConflict = 163, kwFirst = 164
+    kwAll = 100,
+    kwAnd = 101,
+    kwAs = 102,
+    kwAsc = 103,
+    kwBegin = 104,
+    kwBy = 105,
+    kwCase = 106,
+    kwCommit = 107,
+    kwDelete = 109,
+    kwDesc = 110,
+    kwDistinct = 111,
+    kwElse = 112,
+    kwEnd = 113,
+    kwExecute = 114,
+    kwFetch = 115,
+    kwFor = 116,
+    kwFrom = 117,
+    kwFull = 118,
+    kwGroup = 119,
+    kwHaving = 120,
+    kwInner = 121,
+    kwInsert = 122,
+    kwInto = 124,
+    kwIs = 125,
+    kwJoin = 126,
+    kwLeft = 127,
+    kwLimit = 128,
+    kwLock = 129,
+    kwMinus = 130,
+    kwNot = 131,
+    kwOffset = 132,
+    kwOn = 133,
+    kwOr = 135,
+    kwOrder = 136,
+    kwOuter = 138,
+    kwRelease = 143,
+    kwReturning = 144,
+    kwRight = 145,
+    kwRollback = 146,
+    kwSavepoint = 147,
+    kwSelect = 148,
+    kwSet = 149,
+    kwThen = 150,
+    kwTo = 151,
+    kwTransaction = 152,
+    kwUnion = 153,
+    kwUpdate = 154,
+    kwWhen = 155,
+    kwWhere = 156,
+    kwWith = 157,
+    kwValues = 158,
+    kwConflict = 163,
+    kwFirst = 164
 };
 
 const TLexemList& SqlSymbols();
@@ -84,7 +129,6 @@ struct TWherePlace {
     int64_t End = -1;
     std::string Condition;
 };
-TWherePlace PrepareWhere(TSQLParser& parser, std::string_view condition, bool omitComment,
-                         std::string_view macroText);
+TWherePlace PrepareWhere(TSQLParser& parser, std::string_view condition, bool omitComment, std::string_view macroText);
 
 }  // namespace lumaris

@@ -105,12 +105,12 @@ std::string Format(std::string_view format, const Args&... args) {
 bool TryToInt64(std::string_view text, int64_t& value);
 bool TryToUInt64(std::string_view text, uint64_t& value);
 bool TryToDouble(std::string_view text, double& value);
-int64_t ToInt64(std::string_view text);   // "'%s' is not a valid integer value"
-double ToDouble(std::string_view text);   // "'%s' is not a valid floating point value"
+int64_t ToInt64(std::string_view text);                   // "'%s' is not a valid integer value"
+double ToDouble(std::string_view text);                   // "'%s' is not a valid floating point value"
 std::string DoubleToText(double value, int digits = 15);  // significant ones at most: 0.1, 1E20, NAN, INF
-std::string ExtendedToText(long double value);  // the same of an x87 float
+std::string ExtendedToText(long double value);            // the same of an x87 float
 
-std::string ToHex(const uint8_t* bytes, size_t count);  // upper case
+std::string ToHex(const uint8_t* bytes, size_t count);                                    // upper case
 std::string BytesToHex(std::span<const uint8_t> bytes, std::string_view separator = {});  // lower case, "0a:ff"
 // Two digits a byte; of an odd number the first one stands alone. The first pair with a
 // character below "0" or above "f" ends the conversion: it and the rest are bytes of 0.

@@ -45,8 +45,8 @@ void DateOfDayNumber(int32_t number, int& year, int& month, int& day) {
 
 TDateTime ToDateTime(const TSQLTimeStamp& value) {
     if (value == TSQLTimeStamp{}) return {};
-    if (value.Day < 1 || value.Day > DaysInMonth(value.Year, value.Month) || value.Hour > 23 ||
-        value.Minute > 59 || value.Second > 59 || value.Fractions > 999'999)
+    if (value.Day < 1 || value.Day > DaysInMonth(value.Year, value.Month) || value.Hour > 23 || value.Minute > 59 ||
+        value.Second > 59 || value.Fractions > 999'999)
         throw EConvertError("Invalid SQL date/time values");
     int32_t day = DayNumber(value.Year, value.Month, value.Day) - DayZero;
     double time = (((value.Hour * 60 + value.Minute) * 60 + value.Second) * 1e6 + value.Fractions) / MicrosecondsPerDay;
@@ -71,8 +71,13 @@ TSQLTimeStamp ToSQLTimeStamp(TDateTime value) {
     DateOfDayNumber(day, year, month, date);
     if (year < INT16_MIN || year > INT16_MAX) throw EConvertError("Invalid SQL date/time values");
     auto seconds = uint32_t(time / 1'000'000);
-    return {int16_t(year), uint16_t(month), uint16_t(date), uint16_t(seconds / 3600),
-            uint16_t(seconds / 60 % 60), uint16_t(seconds % 60), uint32_t(time % 1'000'000)};
+    return {int16_t(year),
+            uint16_t(month),
+            uint16_t(date),
+            uint16_t(seconds / 3600),
+            uint16_t(seconds / 60 % 60),
+            uint16_t(seconds % 60),
+            uint32_t(time % 1'000'000)};
 }
 
 int GetUtcOffsetMinutes() {

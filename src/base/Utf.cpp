@@ -8,7 +8,9 @@ namespace lumaris {
 namespace {
 
 template <std::endian order>
-uint16_t LoadUnit(const uint8_t* p) { return order == std::endian::little ? Load<uint16_t>(p) : LoadBE<uint16_t>(p); }
+uint16_t LoadUnit(const uint8_t* p) {
+    return order == std::endian::little ? Load<uint16_t>(p) : LoadBE<uint16_t>(p);
+}
 template <std::endian order>
 void StoreUnit(uint8_t* p, uint32_t unit) {
     Store<uint16_t>(p, order == std::endian::little ? uint16_t(unit) : SwapBytes(uint16_t(unit)));

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 #include <memory>
-#include <utility>
 #include <string>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -29,24 +29,43 @@ using TVariantArray = std::shared_ptr<std::vector<TVariant>>;
 
 // The numbers by which messages and converters name the kinds.
 enum class TVariantType : int {
-    Empty = 0, Null = 1, Int16 = 2, Int32 = 3, Single = 4, Double = 5, Currency = 6, Date = 7,
-    Boolean = 11, Int8 = 16, UInt8 = 17, UInt16 = 18, UInt32 = 19, Int64 = 20, UInt64 = 21,
-    Text = 256, WideText = 258, Bcd = 271, TimeStamp = 272, TimeStampOffset = 273,
-    Array = 0x200C, Bytes = 0x2011, SharedObject = 0x400D,
+    Empty = 0,
+    Null = 1,
+    Int16 = 2,
+    Int32 = 3,
+    Single = 4,
+    Double = 5,
+    Currency = 6,
+    Date = 7,
+    Boolean = 11,
+    Int8 = 16,
+    UInt8 = 17,
+    UInt16 = 18,
+    UInt32 = 19,
+    Int64 = 20,
+    UInt64 = 21,
+    Text = 256,
+    WideText = 258,
+    Bcd = 271,
+    TimeStamp = 272,
+    TimeStampOffset = 273,
+    Array = 0x200C,
+    Bytes = 0x2011,
+    SharedObject = 0x400D,
 };
 
 class TVariant {
 public:
-    using Storage = std::variant<std::monostate, TNull, bool, int8_t, int16_t, int32_t, int64_t, uint8_t,
-                                 uint16_t, uint32_t, uint64_t, float, double, TCurrency, TDateTime, TBcd,
-                                 TSQLTimeStamp, TSQLTimeStampOffset, std::string, std::u16string, TBytes,
-                                 TRef<TSharedObject>, TVariantArray>;
+    using Storage =
+        std::variant<std::monostate, TNull, bool, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
+                     uint64_t, float, double, TCurrency, TDateTime, TBcd, TSQLTimeStamp, TSQLTimeStampOffset,
+                     std::string, std::u16string, TBytes, TRef<TSharedObject>, TVariantArray>;
 
     TVariant() = default;
     template <class T>
-        requires(!std::is_same_v<std::remove_cvref_t<T>, TVariant> && !std::is_pointer_v<std::decay_t<T>> &&
-                 std::is_constructible_v<Storage, T>)
-    TVariant(T&& value) : value_(std::forward<T>(value)) {}
+    requires(!std::is_same_v<std::remove_cvref_t<T>, TVariant> && !std::is_pointer_v<std::decay_t<T>> &&
+             std::is_constructible_v<Storage, T>) TVariant(T&& value)
+        : value_(std::forward<T>(value)) {}
     TVariant(const char* text) : value_(std::string(text)) {}
     TVariant(const char16_t* text) : value_(std::u16string(text)) {}
     TVariant(std::string_view text) : value_(std::string(text)) {}
@@ -60,11 +79,17 @@ public:
 
     // The value when it is stored as exactly T, and null otherwise.
     template <class T>
-    const T* Get() const { return std::get_if<T>(&value_); }
+    const T* Get() const {
+        return std::get_if<T>(&value_);
+    }
     template <class T>
-    T* Get() { return std::get_if<T>(&value_); }
+    T* Get() {
+        return std::get_if<T>(&value_);
+    }
     template <class T>
-    bool Is() const { return std::holds_alternative<T>(value_); }
+    bool Is() const {
+        return std::holds_alternative<T>(value_);
+    }
 
     // The value as another kind. Numbers convert into each other (a fraction rounds to
     // the nearest, halves to even) and into and out of text; Booleans are -1 and 0 as
@@ -75,10 +100,10 @@ public:
     uint64_t AsUInt64() const;
     int32_t AsInt32() const;
     double AsDouble() const;
-    bool AsBool() const;          // numbers: not 0; text: "True"/"False" or a number
-    TBcd AsBcd() const;           // other kinds than numbers and text: EConvertError
-    std::string AsText() const;   // empty and null give ""
-    TBytes AsBytes() const;       // text gives its UTF-8 bytes
+    bool AsBool() const;                   // numbers: not 0; text: "True"/"False" or a number
+    TBcd AsBcd() const;                    // other kinds than numbers and text: EConvertError
+    std::string AsText() const;            // empty and null give ""
+    TBytes AsBytes() const;                // text gives its UTF-8 bytes
     TRef<TSharedObject> AsObject() const;  // empty and null give none
 
     // Same kind and same value; integers compare across widths, texts across encodings.

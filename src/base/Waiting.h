@@ -20,7 +20,7 @@ class TDeadline {
 public:
     using TClock = std::chrono::steady_clock;
 
-    TDeadline() = default;  // never
+    TDeadline() = default;                          // never
     static TDeadline After(int64_t milliseconds) {  // negative: never
         TDeadline result;
         if (milliseconds >= 0) result.end_ = TClock::now() + std::chrono::milliseconds(milliseconds);

@@ -38,15 +38,13 @@ constexpr TTables MakeTables() {
         q ^= uint8_t(q << 2);
         q ^= uint8_t(q << 4);
         if (q & 0x80) q ^= 0x09;
-        tables.Box[p] =
-            uint8_t(q ^ std::rotl(q, 1) ^ std::rotl(q, 2) ^ std::rotl(q, 3) ^ std::rotl(q, 4) ^ 0x63);
+        tables.Box[p] = uint8_t(q ^ std::rotl(q, 1) ^ std::rotl(q, 2) ^ std::rotl(q, 3) ^ std::rotl(q, 4) ^ 0x63);
     } while (p != 1);
     tables.Box[0] = 0x63;
     for (int i = 0; i < 256; ++i) tables.Inverse[tables.Box[size_t(i)]] = uint8_t(i);
     for (size_t i = 0; i < 256; ++i) {
         uint8_t s = tables.Box[i], v = tables.Inverse[i];
-        uint32_t encode =
-            uint32_t(Double(s)) << 24 | uint32_t(s) << 16 | uint32_t(s) << 8 | uint8_t(Double(s) ^ s);
+        uint32_t encode = uint32_t(Double(s)) << 24 | uint32_t(s) << 16 | uint32_t(s) << 8 | uint8_t(Double(s) ^ s);
         uint32_t decode = uint32_t(Multiply(v, 14)) << 24 | uint32_t(Multiply(v, 9)) << 16 |
                           uint32_t(Multiply(v, 13)) << 8 | Multiply(v, 11);
         for (int row = 0; row < 4; ++row) {
@@ -78,8 +76,8 @@ void Run(uint8_t* data, const uint32_t* keys, int rounds, const std::array<std::
     for (int round = 1; round < rounds; ++round) {
         keys += 4;
         for (int i = 0; i < 4; ++i)
-            next[i] = mix[0][column(i, 0)] ^ mix[1][column(i, 1)] ^ mix[2][column(i, 2)] ^
-                      mix[3][column(i, 3)] ^ keys[i];
+            next[i] =
+                mix[0][column(i, 0)] ^ mix[1][column(i, 1)] ^ mix[2][column(i, 2)] ^ mix[3][column(i, 3)] ^ keys[i];
         std::memcpy(state, next, sizeof state);
     }
     keys += 4;
@@ -134,10 +132,8 @@ void TCipher_Rijndael::ExpandKey(TByteView key) {
         uint32_t* target = decodeKeys_ + i;
         std::copy_n(encodeKeys_ + count - 4 - i, 4, target);
         if (i == 0 || i == count - 4) continue;
-        if (hardware_)
-            hardware::AesInvertKey(reinterpret_cast<uint8_t*>(target));
-        else
-            std::transform(target, target + 4, target, InvertWord);
+        if (hardware_) hardware::AesInvertKey(reinterpret_cast<uint8_t*>(target));
+        else std::transform(target, target + 4, target, InvertWord);
     }
 }
 
@@ -148,22 +144,17 @@ void TCipher_Rijndael::EncodeBlocks(uint8_t* data, size_t blocks) {
 
 void TCipher_Rijndael::DecodeBlocks(uint8_t* data, size_t blocks) {
     if (hardware_) return hardware::AesDecode(data, blocks, Bytes(decodeKeys_), rounds_);
-    for (; blocks > 0; --blocks, data += 16)
-        Run<-1>(data, decodeKeys_, rounds_, Tables.Decode, Tables.Inverse);
+    for (; blocks > 0; --blocks, data += 16) Run<-1>(data, decodeKeys_, rounds_, Tables.Decode, Tables.Inverse);
 }
 
 void TCipher_Rijndael::EncryptCbc(uint8_t* data, size_t blocks, uint8_t* chain) {
-    if (hardware_)
-        hardware::AesEncodeCbc(data, blocks, chain, Bytes(encodeKeys_), rounds_);
-    else
-        TSymmetricAlgorithm::EncryptCbc(data, blocks, chain);
+    if (hardware_) hardware::AesEncodeCbc(data, blocks, chain, Bytes(encodeKeys_), rounds_);
+    else TSymmetricAlgorithm::EncryptCbc(data, blocks, chain);
 }
 
 void TCipher_Rijndael::DecryptCbc(uint8_t* data, size_t blocks, uint8_t* chain) {
-    if (hardware_)
-        hardware::AesDecodeCbc(data, blocks, chain, Bytes(decodeKeys_), rounds_);
-    else
-        TSymmetricAlgorithm::DecryptCbc(data, blocks, chain);
+    if (hardware_) hardware::AesDecodeCbc(data, blocks, chain, Bytes(decodeKeys_), rounds_);
+    else TSymmetricAlgorithm::DecryptCbc(data, blocks, chain);
 }
 
 void TCipher_Rijndael::XorStream(std::span<uint8_t> data) {
@@ -210,10 +201,8 @@ void TCipher_Rijndael::SetIV(TByteView iv) {
 }
 
 void TCipher_Rijndael::StartAuth() {
-    if (usualIV_)
-        StoreBE<uint32_t>(&iv_[12], 1);
-    else
-        std::copy(firstCounter_.begin(), firstCounter_.end(), iv_.begin());
+    if (usualIV_) StoreBE<uint32_t>(&iv_[12], 1);
+    else std::copy(firstCounter_.begin(), firstCounter_.end(), iv_.begin());
     std::copy(iv_.begin(), iv_.end(), tag_.begin());
     EncodeBlocks(tag_.data(), 1);
     ghash_.Reset();

@@ -154,10 +154,8 @@ TBigInteger TBigInteger::CreateFromBytesLE(TByteView bytes) {
 TBigInteger TBigInteger::CreateFromString(std::string_view text, int radix) {
     text = Trim(text);
     bool negative = text.starts_with('-');
-    if (negative)
-        text.remove_prefix(1);
-    else if (text.empty())
-        throw EHxError(heInvalidInputArgs);
+    if (negative) text.remove_prefix(1);
+    else if (text.empty()) throw EHxError(heInvalidInputArgs);
     TBigInteger result;
     for (char c : text) {
         c = AsciiUpper(c);
@@ -233,8 +231,7 @@ TBytes TBigInteger::GetBytesPadded(size_t size) const {
 // ---------------------------------------------------------------- arithmetic
 
 std::strong_ordering operator<=>(const TBigInteger& a, const TBigInteger& b) {
-    if (a.negative_ != b.negative_)
-        return a.negative_ ? std::strong_ordering::less : std::strong_ordering::greater;
+    if (a.negative_ != b.negative_) return a.negative_ ? std::strong_ordering::less : std::strong_ordering::greater;
     return a.negative_ ? CompareWords(b.words_, a.words_) : CompareWords(a.words_, b.words_);
 }
 

@@ -24,8 +24,8 @@ void MultiplyPortable(TProduct& product, const uint64_t* a, const uint64_t* b, s
     }
 }
 
-__attribute__((target("pclmul,sse4.1"))) void MultiplyHardware(TProduct& product, const uint64_t* a,
-                                                               const uint64_t* b, size_t words) {
+__attribute__((target("pclmul,sse4.1"))) void MultiplyHardware(TProduct& product, const uint64_t* a, const uint64_t* b,
+                                                               size_t words) {
     for (size_t i = 0; i < words; ++i) {
         __m128i factor = _mm_cvtsi64_si128(int64_t(a[i]));
         for (size_t j = 0; j < words; ++j) {
@@ -61,9 +61,7 @@ TBinaryField::TElement TBinaryField::Reduce(TProduct& product) const {
         }
     };
     for (size_t i = product.size() - 1; i > degree / 64; --i) {
-        do {
-            fold(std::exchange(product[i], 0), 64 * i);
-        } while (again && product[i]);
+        do { fold(std::exchange(product[i], 0), 64 * i); } while (again && product[i]);
     }
     do {
         uint64_t word = product[degree / 64] >> degree % 64;
@@ -78,10 +76,8 @@ TBinaryField::TElement TBinaryField::Reduce(TProduct& product) const {
 TBinaryField::TElement TBinaryField::Multiply(const TElement& a, const TElement& b) const {
     TProduct product{};
     size_t words = Degree() / 64 + 1;
-    if (Cpu().CarrylessMultiply)
-        MultiplyHardware(product, a.data(), b.data(), words);
-    else
-        MultiplyPortable(product, a.data(), b.data(), words);
+    if (Cpu().CarrylessMultiply) MultiplyHardware(product, a.data(), b.data(), words);
+    else MultiplyPortable(product, a.data(), b.data(), words);
     return Reduce(product);
 }
 

@@ -32,14 +32,10 @@ struct TStep {
     uint8_t Source;  // the old word that goes in
     TLookUp LookUp;
 };
-constexpr TStep Forward[4] = {{0, {{13, 15, 12, 14}, 2, 8}},
-                              {2, {{0, 2, 1, 3}, 3, 10}},
-                              {3, {{7, 6, 5, 4}, 0, 9}},
-                              {1, {{10, 9, 11, 8}, 1, 11}}};
-constexpr TStep Back[4] = {{2, {{5, 7, 4, 6}, 2, 0}},
-                           {0, {{0, 2, 1, 3}, 3, 2}},
-                           {1, {{7, 6, 5, 4}, 0, 1}},
-                           {3, {{10, 9, 11, 8}, 1, 3}}};
+constexpr TStep Forward[4] = {
+    {0, {{13, 15, 12, 14}, 2, 8}}, {2, {{0, 2, 1, 3}, 3, 10}}, {3, {{7, 6, 5, 4}, 0, 9}}, {1, {{10, 9, 11, 8}, 1, 11}}};
+constexpr TStep Back[4] = {
+    {2, {{5, 7, 4, 6}, 2, 0}}, {0, {{0, 2, 1, 3}, 3, 2}}, {1, {{7, 6, 5, 4}, 0, 1}}, {3, {{10, 9, 11, 8}, 1, 3}}};
 
 // Four subkeys come from each generation of bytes; the cycle has four.
 constexpr TLookUp Subkeys[4][4] = {
@@ -65,16 +61,14 @@ void TCipher_Cast128::ExpandKey(TByteView key) {
         const TStep* steps = generation % 2 == 0 ? Forward : Back;
         for (size_t i = 0; i < 4; ++i) {
             const uint8_t* lookedUp = i == 0 ? bytes : next;
-            StoreBE<uint32_t>(next + 4 * i, LoadBE<uint32_t>(bytes + 4 * steps[i].Source) ^
-                                                steps[i].LookUp.Find(lookedUp, bytes));
+            StoreBE<uint32_t>(next + 4 * i,
+                              LoadBE<uint32_t>(bytes + 4 * steps[i].Source) ^ steps[i].LookUp.Find(lookedUp, bytes));
         }
         std::copy_n(next, 16, bytes);
         for (size_t i = 0; i < 4; ++i) {
             uint32_t subkey = Subkeys[generation % 4][i].Find(bytes, bytes);
-            if (generation < 4)
-                masks_[4 * generation + i] = subkey;
-            else
-                rotations_[4 * (generation - 4) + i] = subkey & 31;
+            if (generation < 4) masks_[4 * generation + i] = subkey;
+            else rotations_[4 * (generation - 4) + i] = subkey & 31;
         }
     }
     SecureZero(bytes, sizeof bytes);
@@ -85,8 +79,7 @@ uint32_t TCipher_Cast128::Mix(int round, uint32_t half) const {
     uint32_t mask = masks_[round], x;
     int kind = round % 3;
     x = std::rotl(kind == 0 ? mask + half : kind == 1 ? mask ^ half : mask - half, int(rotations_[round]));
-    uint32_t a = Boxes[0][x >> 24], b = Boxes[1][x >> 16 & 255], c = Boxes[2][x >> 8 & 255],
-             d = Boxes[3][x & 255];
+    uint32_t a = Boxes[0][x >> 24], b = Boxes[1][x >> 16 & 255], c = Boxes[2][x >> 8 & 255], d = Boxes[3][x & 255];
     return kind == 0 ? ((a ^ b) - c) + d : kind == 1 ? ((a - b) + c) ^ d : ((a + b) ^ c) - d;
 }
 

@@ -74,8 +74,8 @@ INLINE size_t XorBlocks(uint32_t* state, uint8_t* data, size_t blocks) {
                 for (size_t row = 0; row < 4; ++row, data += 16) {
                     typename TRow<1>::TVector text;
                     std::memcpy(&text, data, 16);
-                    text ^= Load<typename TRow<1>::TVector>(
-                        reinterpret_cast<const uint8_t*>(&rows[group][row]) + 16 * lane);
+                    text ^= Load<typename TRow<1>::TVector>(reinterpret_cast<const uint8_t*>(&rows[group][row]) +
+                                                            16 * lane);
                     std::memcpy(data, &text, 16);
                 }
             }

@@ -43,8 +43,7 @@ constexpr TCipherRow Ciphers[] = {
     {saAES256_cbc, Make<TCipher_Rijndael>, cmCBC, 32, 16, 16, "aes256-cbc", "2.16.840.1.101.3.4.1.42"},
     {saAES192_cbc, Make<TCipher_Rijndael>, cmCBC, 24, 16, 16, "aes192-cbc", "2.16.840.1.101.3.4.1.22"},
     {saAES128_cbc, Make<TCipher_Rijndael>, cmCBC, 16, 16, 16, "aes128-cbc", "2.16.840.1.101.3.4.1.2"},
-    {saChacha20Poly1305, Make<TCipher_Chacha20Poly1305>, cmCTR, 32, 64, 12, "chacha20-poly1305@openssh.com",
-     ""},
+    {saChacha20Poly1305, Make<TCipher_Chacha20Poly1305>, cmCTR, 32, 64, 12, "chacha20-poly1305@openssh.com", ""},
     {saBlowfish_ctr, Make<TCipher_Blowfish>, cmCTR, 32, 8, 8, "blowfish-ctr", ""},
     {saBlowfish_cbc, Make<TCipher_Blowfish>, cmCBC, 16, 8, 8, "blowfish-cbc", ""},
     {saCast128_cbc, Make<TCipher_Cast128>, cmCBC, 16, 8, 8, "cast128-cbc", ""},
@@ -57,11 +56,9 @@ struct TCipherExRow {
     TCipherFactory Factory;
 };
 constexpr TCipherExRow CiphersEx[] = {
-    {sa_DES, Make<TCipher_1DES>},          {sa_TripleDES, Make<TCipher_3DES>},
-    {sa_Blowfish, Make<TCipher_Blowfish>}, {sa_AES128, Make<TCipher_Rijndael>},
-    {sa_AES192, Make<TCipher_Rijndael>},   {sa_AES256, Make<TCipher_Rijndael>},
-    {sa_Cast128, Make<TCipher_Cast128>},   {sa_RC2, Make<TCipher_RC2>},
-    {sa_RC4, Make<TCipher_RC4>},
+    {sa_DES, Make<TCipher_1DES>},        {sa_TripleDES, Make<TCipher_3DES>},  {sa_Blowfish, Make<TCipher_Blowfish>},
+    {sa_AES128, Make<TCipher_Rijndael>}, {sa_AES192, Make<TCipher_Rijndael>}, {sa_AES256, Make<TCipher_Rijndael>},
+    {sa_Cast128, Make<TCipher_Cast128>}, {sa_RC2, Make<TCipher_RC2>},         {sa_RC4, Make<TCipher_RC4>},
 };
 
 struct THashRow {
@@ -124,8 +121,7 @@ struct TCompressionRow {
     THxCompressionAlgorithm Value;
     const char* Name;
 };
-constexpr TCompressionRow Compressions[] = {
-    {csaNone, "none"}, {csaZLib, "zlib"}, {csaZLibOpenSSH, "zlib@openssh.com"}};
+constexpr TCompressionRow Compressions[] = {{csaNone, "none"}, {csaZLib, "zlib"}, {csaZLibOpenSSH, "zlib@openssh.com"}};
 
 struct TPublicKeyRow {
     THxAsymmetricAlgorithm Value;
@@ -171,8 +167,8 @@ constexpr bool InOrder(const TRow (&table)[Count]) {
         if (size_t(table[i].Value) != i) return false;
     return true;
 }
-static_assert(InOrder(Ciphers) && InOrder(CiphersEx) && InOrder(Hashes) && InOrder(HMACs) &&
-              InOrder(KeyExchanges) && InOrder(Compressions) && InOrder(PublicKeys) && InOrder(Signatures));
+static_assert(InOrder(Ciphers) && InOrder(CiphersEx) && InOrder(Hashes) && InOrder(HMACs) && InOrder(KeyExchanges) &&
+              InOrder(Compressions) && InOrder(PublicKeys) && InOrder(Signatures));
 
 template <class TRow, size_t Count, class TValue>
 const TRow& Row(const TRow (&table)[Count], TValue value, THxErrorCode error) {
@@ -194,9 +190,7 @@ auto FindOid(const TRow (&table)[Count], std::string_view oid, THxErrorCode erro
     throw EHxError(error);
 }
 
-const TCipherRow& CipherRow(THxSymmetricAlgorithm cipher) {
-    return Row(Ciphers, cipher, heInvalidCipherAlgorithm);
-}
+const TCipherRow& CipherRow(THxSymmetricAlgorithm cipher) { return Row(Ciphers, cipher, heInvalidCipherAlgorithm); }
 const THashRow& HashRow(THxHashAlgorithm hash) { return Row(Hashes, hash, heInvalidHashAlgorithm); }
 const THMACRow& HMACRow(THxHMACAlgorithm mac) { return Row(HMACs, mac, heInvalidHashAlgorithm); }
 const TPublicKeyRow& PublicKeyRow(THxAsymmetricAlgorithm algorithm) {
@@ -207,8 +201,7 @@ const TPublicKeyRow& PublicKeyRow(THxAsymmetricAlgorithm algorithm) {
 
 // ---------------------------------------------------------------- ciphers
 
-std::unique_ptr<TSymmetricAlgorithm> CreateCipher(THxSymmetricAlgorithm algorithm, TByteView key,
-                                                  TByteView iv) {
+std::unique_ptr<TSymmetricAlgorithm> CreateCipher(THxSymmetricAlgorithm algorithm, TByteView key, TByteView iv) {
     const TCipherRow& row = CipherRow(algorithm);
     auto cipher = row.Factory();
     cipher->SetMode(row.Mode);
@@ -252,27 +245,21 @@ THashFactory GetHashClass(THxHashAlgorithm hash) {
 std::unique_ptr<THashAlgorithm> CreateHash(THxHashAlgorithm hash) { return GetHashClass(hash)(); }
 size_t GetHashSize(THxHashAlgorithm hash) { return HashRow(hash).Size; }
 std::string HashAlgorithmToName(THxHashAlgorithm hash) { return HashRow(hash).Name; }
-THxHashAlgorithm NameToHashAlgorithm(std::string_view name) {
-    return FindName(Hashes, name, heInvalidHashAlgorithm);
-}
+THxHashAlgorithm NameToHashAlgorithm(std::string_view name) { return FindName(Hashes, name, heInvalidHashAlgorithm); }
 
 std::string HashAlgorithmToOid(THxHashAlgorithm hash) {
     const THashRow& row = Row(Hashes, hash, heUnknownHashAlgorithm);
     if (hash == haNone) throw EHxError(heUnknownHashAlgorithm);
     return row.Oid;
 }
-THxHashAlgorithm OidToHashAlgorithm(std::string_view oid) {
-    return FindOid(Hashes, oid, heUnknownHashAlgorithm);
-}
+THxHashAlgorithm OidToHashAlgorithm(std::string_view oid) { return FindOid(Hashes, oid, heUnknownHashAlgorithm); }
 
 std::unique_ptr<THashAlgorithm> CreateHMAC(THxHMACAlgorithm mac, TByteView key) {
     return std::make_unique<THMAC>(GetHashClass(HMACRow(mac).Hash), key);
 }
 size_t GetHMACSize(THxHMACAlgorithm mac) { return GetHashSize(HMACRow(mac).Hash); }
 std::string HMACToSSHName(THxHMACAlgorithm mac) { return HMACRow(mac).Name; }
-THxHMACAlgorithm SSHNameToHMAC(std::string_view name) {
-    return FindName(HMACs, name, heInvalidHashAlgorithm);
-}
+THxHMACAlgorithm SSHNameToHMAC(std::string_view name) { return FindName(HMACs, name, heInvalidHashAlgorithm); }
 
 // ---------------------------------------------------------------- key exchange and compression
 
@@ -294,15 +281,11 @@ THxCompressionAlgorithm SSHNameToCompression(std::string_view name) {
 
 // ---------------------------------------------------------------- public keys
 
-std::string PublicKeyAlgorithmToName(THxAsymmetricAlgorithm algorithm) {
-    return PublicKeyRow(algorithm).Name;
-}
+std::string PublicKeyAlgorithmToName(THxAsymmetricAlgorithm algorithm) { return PublicKeyRow(algorithm).Name; }
 THxAsymmetricAlgorithm NameToPublicKeyAlgorithm(std::string_view name) {
     return FindName(PublicKeys, name, heInvalidPublicKeyAlgorithm);
 }
-std::string PublicKeyAlgorithmToSSHName(THxAsymmetricAlgorithm algorithm) {
-    return PublicKeyRow(algorithm).SSHName;
-}
+std::string PublicKeyAlgorithmToSSHName(THxAsymmetricAlgorithm algorithm) { return PublicKeyRow(algorithm).SSHName; }
 std::string HostKeyAlgorithmToSSHNames(THxAsymmetricAlgorithm algorithm) {
     return PublicKeyRow(algorithm).HostKeyNames;
 }

@@ -16,10 +16,8 @@ inline TField25519 Carry(const TWide* sums) {
     for (int i = 0; i < 5; ++i) {
         r.Part[i] = uint64_t(sum) & Mask;
         uint64_t carry = uint64_t(sum >> 51);
-        if (i < 4)
-            sum = sums[i + 1] + carry;
-        else
-            r.Part[0] += carry * 19;
+        if (i < 4) sum = sums[i + 1] + carry;
+        else r.Part[0] += carry * 19;
     }
     r.Part[1] += r.Part[0] >> 51;
     r.Part[0] &= Mask;
@@ -60,8 +58,7 @@ TField25519 operator*(const TField25519& x, const TField25519& y) {
         TWide(a[0]) * b[1] + TWide(a[1]) * b[0] + TWide(a[2]) * b4 + TWide(a[3]) * b3 + TWide(a[4]) * b2,
         TWide(a[0]) * b[2] + TWide(a[1]) * b[1] + TWide(a[2]) * b[0] + TWide(a[3]) * b4 + TWide(a[4]) * b3,
         TWide(a[0]) * b[3] + TWide(a[1]) * b[2] + TWide(a[2]) * b[1] + TWide(a[3]) * b[0] + TWide(a[4]) * b4,
-        TWide(a[0]) * b[4] + TWide(a[1]) * b[3] + TWide(a[2]) * b[2] + TWide(a[3]) * b[1] +
-            TWide(a[4]) * b[0]};
+        TWide(a[0]) * b[4] + TWide(a[1]) * b[3] + TWide(a[2]) * b[2] + TWide(a[3]) * b[1] + TWide(a[4]) * b[0]};
     return Carry(sums);
 }
 
@@ -75,8 +72,7 @@ TField25519 TField25519::Square(int times) const {
 static TField25519 PowerOf250Ones(const TField25519& z, TField25519& z11) {
     TField25519 z2 = z.Square(), z9 = z * z2.Square(2);
     z11 = z9 * z2;
-    TField25519 ones5 = z11.Square() * z9, ones10 = ones5.Square(5) * ones5,
-                ones20 = ones10.Square(10) * ones10;
+    TField25519 ones5 = z11.Square() * z9, ones10 = ones5.Square(5) * ones5, ones20 = ones10.Square(10) * ones10;
     TField25519 ones40 = ones20.Square(20) * ones20, ones50 = ones40.Square(10) * ones10;
     TField25519 ones100 = ones50.Square(50) * ones50, ones200 = ones100.Square(100) * ones100;
     return ones200.Square(50) * ones50;

@@ -25,10 +25,9 @@ constexpr const char* Boxes[8] = {
 // clang-format on
 constexpr uint8_t Permutation[32] = {16, 7, 20, 21, 29, 12, 28, 17, 1,  15, 23, 26, 5,  18, 31, 10,
                                      2,  8, 24, 14, 32, 27, 3,  9,  19, 13, 30, 6,  22, 11, 4,  25};
-constexpr uint8_t KeyChoice1[56] = {57, 49, 41, 33, 25, 17, 9,  1,  58, 50, 42, 34, 26, 18,
-                                    10, 2,  59, 51, 43, 35, 27, 19, 11, 3,  60, 52, 44, 36,
-                                    63, 55, 47, 39, 31, 23, 15, 7,  62, 54, 46, 38, 30, 22,
-                                    14, 6,  61, 53, 45, 37, 29, 21, 13, 5,  28, 20, 12, 4};
+constexpr uint8_t KeyChoice1[56] = {57, 49, 41, 33, 25, 17, 9,  1,  58, 50, 42, 34, 26, 18, 10, 2,  59, 51, 43,
+                                    35, 27, 19, 11, 3,  60, 52, 44, 36, 63, 55, 47, 39, 31, 23, 15, 7,  62, 54,
+                                    46, 38, 30, 22, 14, 6,  61, 53, 45, 37, 29, 21, 13, 5,  28, 20, 12, 4};
 constexpr uint8_t KeyChoice2[48] = {14, 17, 11, 24, 1,  5,  3,  28, 15, 6,  21, 10, 23, 19, 12, 4,
                                     26, 8,  16, 7,  27, 20, 13, 2,  41, 52, 31, 37, 47, 55, 30, 40,
                                     51, 45, 33, 48, 44, 49, 39, 56, 34, 53, 46, 42, 50, 36, 29, 32};
@@ -41,8 +40,7 @@ constexpr auto MakeTable() {
             size_t row = (input >> 4 & 2) | (input & 1), column = input >> 1 & 15;
             char digit = Boxes[box][16 * row + column];
             uint32_t value = uint32_t(digit <= '9' ? digit - '0' : digit - 'A' + 10) << (28 - 4 * box);
-            for (size_t i = 0; i < 32; ++i)
-                table[box][input] |= (value >> (32 - Permutation[i]) & 1) << (31 - i);
+            for (size_t i = 0; i < 32; ++i) table[box][input] |= (value >> (32 - Permutation[i]) & 1) << (31 - i);
         }
     }
     return table;
@@ -83,8 +81,7 @@ TDesSchedule::~TDesSchedule() { SecureZero(keys_, sizeof keys_); }
 void TDesSchedule::Expand(const uint8_t* key, bool decrypt) {
     uint64_t source = LoadBE<uint64_t>(key);
     uint32_t halves[2] = {};  // 28 bits each
-    for (size_t i = 0; i < 56; ++i)
-        halves[i / 28] = halves[i / 28] << 1 | uint32_t(source >> (64 - KeyChoice1[i]) & 1);
+    for (size_t i = 0; i < 56; ++i) halves[i / 28] = halves[i / 28] << 1 | uint32_t(source >> (64 - KeyChoice1[i]) & 1);
     for (int round = 0; round < 16; ++round) {
         int shift = round < 2 || round == 8 || round == 15 ? 1 : 2;
         for (uint32_t& half : halves) half = (half << shift | half >> (28 - shift)) & 0x0FFFFFFF;
@@ -101,8 +98,7 @@ void TDesSchedule::Run(uint32_t& left, uint32_t& right) const {
     for (const uint8_t(&key)[8] : keys_) {
         // Each box sees four bits and their neighbours on either side.
         uint32_t bits = std::rotr(right, 1), value = 0;
-        for (int box = 0; box < 8; ++box)
-            value ^= Table[size_t(box)][std::rotl(bits, 4 * box) >> 26 ^ key[box]];
+        for (int box = 0; box < 8; ++box) value ^= Table[size_t(box)][std::rotl(bits, 4 * box) >> 26 ^ key[box]];
         left ^= value;
         std::swap(left, right);
     }

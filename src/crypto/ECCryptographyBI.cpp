@@ -26,8 +26,8 @@ const TBigInteger& ScalarOf(const THxECPrivateKey& key) {
 const THxECParameters& Checked(const THxECParameters& parameters) {
     const auto& [p, a, b, n, g, size, seed, cofactor, named] = parameters;
     if (p.IsZeroOrNegative() || n.IsZeroOrNegative()) throw EHxError(heECCryptographyNotInitialized);
-    bool possible = size <= LargestSize && p.BitCount() <= 8 * size + 1 && n.BitCount() <= 8 * size + 1 &&
-                    n > 1 && n.IsOdd() && p.IsOdd() && !a.IsNegative() && !b.IsNegative() && a < p && b < p;
+    bool possible = size <= LargestSize && p.BitCount() <= 8 * size + 1 && n.BitCount() <= 8 * size + 1 && n > 1 &&
+                    n.IsOdd() && p.IsOdd() && !a.IsNegative() && !b.IsNegative() && a < p && b < p;
     if (!possible) throw EHxError(heWrongEllipticCurvesParameters);
     return parameters;
 }
@@ -142,8 +142,7 @@ TBytes THxECCryptographyBI::Sign(TByteView hash, const THxECPrivateKey& key, con
 bool THxECCryptographyBI::Verify(TByteView hash, TByteView signature, const THxECPoint& publicPoint) const {
     const THxECPointBI& point = PointOf(publicPoint);
     if (point.IsInfinity) throw EHxError(heInvalidInputArgs);
-    auto [r, s] =
-        UseSSHSignatureFormat ? TEcdsaSignature::FromSsh(signature) : TEcdsaSignature::FromDer(signature);
+    auto [r, s] = UseSSHSignatureFormat ? TEcdsaSignature::FromSsh(signature) : TEcdsaSignature::FromDer(signature);
     const TBigInteger& n = parameters_.N;
     if (r.IsZeroOrNegative() || s.IsZeroOrNegative() || r >= n || s >= n) return false;
     TBigInteger inverse = order_.Power(s, n - 2);

@@ -48,8 +48,8 @@ bool THxECCryptographyF2m::IsPointOnCurve(const THxECPointBI& point) const {
 THxECPointBI THxECCryptographyF2m::AddPoints(const THxECPointBI& a, const THxECPointBI& b) const {
     if (a.IsInfinity) return b;
     if (b.IsInfinity) return a;
-    TElement x1 = field_.Enter(a.X), y1 = field_.Enter(a.Y), x2 = field_.Enter(b.X), y2 = field_.Enter(b.Y),
-             slope, x, y;
+    TElement x1 = field_.Enter(a.X), y1 = field_.Enter(a.Y), x2 = field_.Enter(b.X), y2 = field_.Enter(b.Y), slope, x,
+             y;
     if (x1 != x2) {
         slope = field_.Multiply(y1 ^ y2, field_.Inverse(x1 ^ x2));
         x = field_.Square(slope) ^ slope ^ a_ ^ x1 ^ x2;

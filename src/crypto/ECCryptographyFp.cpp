@@ -147,10 +147,8 @@ private:
     }
     TNumber Mul(const TNumber& a, const TNumber& b) const {
         TNumber r;
-        if constexpr (IsP256)
-            MultiplyP256(r.Words, a.Words, b.Words, p_);
-        else
-            MultiplyWords<N>(r.Words, a.Words, b.Words, p_, inverse_);
+        if constexpr (IsP256) MultiplyP256(r.Words, a.Words, b.Words, p_);
+        else MultiplyWords<N>(r.Words, a.Words, b.Words, p_, inverse_);
         return r;
     }
     TNumber Sqr(const TNumber& a) const {
@@ -203,12 +201,9 @@ template <class TAction>
 auto WithCurve(const TModulus& field, const TBigInteger& a, TAction action) {
     if (field.IsP256()) return action(TPrimeCurve<4, true>(field, a));
     switch (field.Words()) {
-        case 4:
-            return action(TPrimeCurve<4>(field, a));
-        case 6:
-            return action(TPrimeCurve<6>(field, a));
-        default:
-            return action(TPrimeCurve<9>(field, a));
+        case 4: return action(TPrimeCurve<4>(field, a));
+        case 6: return action(TPrimeCurve<6>(field, a));
+        default: return action(TPrimeCurve<9>(field, a));
     }
 }
 
@@ -233,8 +228,7 @@ bool THxECCryptographyFp::IsPointOnCurve(const THxECPointBI& point) const {
 }
 
 THxECPointBI THxECCryptographyFp::AddPoints(const THxECPointBI& a, const THxECPointBI& b) const {
-    return WithCurve(field_, Parameters().A,
-                     [&](const auto& c) { return c.Leave(c.Add(c.Enter(a), c.Enter(b))); });
+    return WithCurve(field_, Parameters().A, [&](const auto& c) { return c.Leave(c.Add(c.Enter(a), c.Enter(b))); });
 }
 
 THxECPointBI THxECCryptographyFp::Multiply(const THxECPointBI& point, const TBigInteger& scalar) const {

@@ -48,12 +48,9 @@ THxECKeyPair THxECCryptographyX25519::GenerateKeyPair() const {
 THxECPoint THxECCryptographyX25519::PublicPointFromPrivate(const THxECPrivateKey& key) const {
     const T32Bytes& data = DataOf(key);
     switch (CurveKind) {
-        case KeyAgreement:
-            return THxECPointX25519{X25519ScalarMult(data, {9})};
-        case Signatures:
-            return THxECPointX25519{Ed25519PublicKeyFromSeed(data)};
-        default:
-            throw EHxError(hePreHashTypeNotSupported);
+        case KeyAgreement: return THxECPointX25519{X25519ScalarMult(data, {9})};
+        case Signatures: return THxECPointX25519{Ed25519PublicKeyFromSeed(data)};
+        default: throw EHxError(hePreHashTypeNotSupported);
     }
 }
 
@@ -62,8 +59,7 @@ TBytes THxECCryptographyX25519::Sign(TByteView message, const THxECPrivateKey& k
     return Ed25519Sign(message, DataOf(key), DataOf(publicPoint));
 }
 
-bool THxECCryptographyX25519::Verify(TByteView message, TByteView signature,
-                                     const THxECPoint& publicPoint) const {
+bool THxECCryptographyX25519::Verify(TByteView message, TByteView signature, const THxECPoint& publicPoint) const {
     return Ed25519Verify(message, signature, DataOf(publicPoint));
 }
 

@@ -164,8 +164,7 @@ public:
     // 32 or 64 little-endian bytes. The upper half counts 2^256 times.
     TNumber Enter(TByteView bytes) const {
         TNumber result = Scaled(bytes.data(), radix_);
-        if (bytes.size() > 32)
-            modulus_.Add(result.Words, result.Words, Scaled(bytes.data() + 32, radixSquared_).Words);
+        if (bytes.size() > 32) modulus_.Add(result.Words, result.Words, Scaled(bytes.data() + 32, radixSquared_).Words);
         return result;
     }
     T32Bytes Leave(const TNumber& value) const {
@@ -186,8 +185,8 @@ public:
 
 private:
     TOrder()
-        : modulus_(TBigInteger::CreateFromString(
-              "1000000000000000000000000000000014DEF9DEA2F79CD65812631A5CF5D3ED", 16)) {
+        : modulus_(
+              TBigInteger::CreateFromString("1000000000000000000000000000000014DEF9DEA2F79CD65812631A5CF5D3ED", 16)) {
         modulus_.Enter(radix_, TBigInteger(1) << 256);
         modulus_.Multiply(radixSquared_, radix_, radix_);
     }
@@ -233,8 +232,8 @@ TBytes Ed25519Sign(TByteView message, const T32Bytes& seed, const T32Bytes& publ
     SecureZero(nonceHash);
     T32Bytes scalar = order.Leave(nonce), r = Encode(MultiplyBase(scalar));
     SecureZero(scalar.data(), scalar.size());
-    T32Bytes s = order.Leave(
-        order.MultiplyAdd(order.Enter(Hash({r, publicKey, message})), order.Enter(secret.Scalar), nonce));
+    T32Bytes s =
+        order.Leave(order.MultiplyAdd(order.Enter(Hash({r, publicKey, message})), order.Enter(secret.Scalar), nonce));
     TBytes signature(64);
     std::copy(r.begin(), r.end(), signature.begin());
     std::copy(s.begin(), s.end(), signature.begin() + 32);

@@ -43,12 +43,9 @@ TBytes FromHexText(TByteView text, int type) {
         for (size_t digit = i; digit < i + 2 * width; digit += width) {
             char c = AsciiUpper(char(text[digit]));
             bool narrow = width == 1 || text[digit + 1] == 0;
-            if (narrow && c >= '0' && c <= '9')
-                value = value << 4 | (c - '0');
-            else if (narrow && c >= 'A' && c <= 'F')
-                value = value << 4 | (c - 'A' + 10);
-            else
-                return result;
+            if (narrow && c >= '0' && c <= '9') value = value << 4 | (c - '0');
+            else if (narrow && c >= 'A' && c <= 'F') value = value << 4 | (c - 'A' + 10);
+            else return result;
         }
         result.push_back(uint8_t(value));
     }
@@ -109,8 +106,7 @@ TBytes TQVEncryptor::EncryptData(TByteView data) {
         cipher_->Encrypt(result);
         return result;
     }
-    size_t block = KindOf(algorithm_).Block,
-           hashSize = HasHash() ? CipherFactory::GetHashSize(HashAlgorithm) : 0;
+    size_t block = KindOf(algorithm_).Block, hashSize = HasHash() ? CipherFactory::GetHashSize(HashAlgorithm) : 0;
     size_t sealed = block * ((data.size() + LengthsSize + hashSize) / block + 1);
     TBytes result = RandomBytes(OpenSize + sealed);  // what isn't overwritten is IV and padding
     std::copy(std::begin(Tag), std::end(Tag), result.begin());
@@ -133,12 +129,9 @@ TVariant TQVEncryptor::EncryptValue(TByteView data, int dataType) {
     std::string hex = ToHex(stored.data(), stored.size());
     std::u16string wide(hex.begin(), hex.end());
     switch (dataType) {
-        case Text:
-            return hex;
-        case WideText:
-            return wide;
-        case Memo:
-            return TBytes(hex.begin(), hex.end());
+        case Text: return hex;
+        case WideText: return wide;
+        case Memo: return TBytes(hex.begin(), hex.end());
         default: {
             auto* bytes = reinterpret_cast<const uint8_t*>(wide.data());
             return TBytes(bytes, bytes + 2 * wide.size());
@@ -158,10 +151,8 @@ TQVDecryptedDataType TQVEncryptor::DecryptValue(TBytes& value, int dataType) {
     if (!text && dataType != Bytes && dataType != Blob) RaiseDataType(dataType);
 
     TBytes stored = text ? FromHexText(value, dataType) : value;
-    if (stored.size() < TagSize || !std::equal(std::begin(Tag), std::end(Tag), stored.begin()))
-        return ddtNonEncrypted;
-    size_t block = KindOf(algorithm_).Block,
-           hashSize = HasHash() ? CipherFactory::GetHashSize(HashAlgorithm) : 0;
+    if (stored.size() < TagSize || !std::equal(std::begin(Tag), std::end(Tag), stored.begin())) return ddtNonEncrypted;
+    size_t block = KindOf(algorithm_).Block, hashSize = HasHash() ? CipherFactory::GetHashSize(HashAlgorithm) : 0;
     auto check = [](bool good) {
         if (!good) throw EError("Invalid encrypted data size");
     };

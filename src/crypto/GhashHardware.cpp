@@ -14,12 +14,8 @@ namespace lumaris::hardware {
 
 namespace {
 
-INLINE __m128i Get(const uint64_t* number) {
-    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(number));
-}
-INLINE void Put(uint64_t* number, __m128i value) {
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(number), value);
-}
+INLINE __m128i Get(const uint64_t* number) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(number)); }
+INLINE void Put(uint64_t* number, __m128i value) { _mm_storeu_si128(reinterpret_cast<__m128i*>(number), value); }
 
 struct TProduct {
     __m128i Low, Middle, High;
@@ -28,8 +24,8 @@ struct TProduct {
 INLINE void Add(TProduct& sum, __m128i a, __m128i b) {
     sum.Low = _mm_xor_si128(sum.Low, _mm_clmulepi64_si128(a, b, 0x00));
     sum.High = _mm_xor_si128(sum.High, _mm_clmulepi64_si128(a, b, 0x11));
-    sum.Middle = _mm_xor_si128(
-        sum.Middle, _mm_xor_si128(_mm_clmulepi64_si128(a, b, 0x01), _mm_clmulepi64_si128(a, b, 0x10)));
+    sum.Middle =
+        _mm_xor_si128(sum.Middle, _mm_xor_si128(_mm_clmulepi64_si128(a, b, 0x01), _mm_clmulepi64_si128(a, b, 0x10)));
 }
 
 INLINE __m128i Reduce(const TProduct& sum) {
@@ -65,8 +61,7 @@ TARGET void GhashUpdate(uint64_t* sum, const uint64_t (*powers)[2], const uint8_
         size_t count = blocks < TGhash::Powers ? blocks : TGhash::Powers;
         TProduct product{};
         for (size_t i = 0; i < count; ++i, data += 16) {
-            __m128i block =
-                _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(data)), reversed);
+            __m128i block = _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(data)), reversed);
             if (i == 0) block = _mm_xor_si128(block, total);
             Add(product, block, Get(powers[count - 1 - i]));
         }

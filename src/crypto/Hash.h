@@ -23,8 +23,7 @@ struct TMd5 : TMd4 {
     static void Compress(uint32_t* state, const uint8_t* data, size_t blocks);
 };
 struct TSha1 {
-    static constexpr std::array<uint32_t, 5> Start = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476,
-                                                      0xC3D2E1F0};
+    static constexpr std::array<uint32_t, 5> Start = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
     static constexpr size_t DigestSize = 20;
     static constexpr bool BigEndian = true;
     static void Compress(uint32_t* state, const uint8_t* data, size_t blocks);
@@ -42,17 +41,17 @@ struct TSha224 : TSha256 {
     static constexpr size_t DigestSize = 28;
 };
 struct TSha512 {
-    static constexpr std::array<uint64_t, 8> Start = {
-        0x6A09E667F3BCC908, 0xBB67AE8584CAA73B, 0x3C6EF372FE94F82B, 0xA54FF53A5F1D36F1,
-        0x510E527FADE682D1, 0x9B05688C2B3E6C1F, 0x1F83D9ABFB41BD6B, 0x5BE0CD19137E2179};
+    static constexpr std::array<uint64_t, 8> Start = {0x6A09E667F3BCC908, 0xBB67AE8584CAA73B, 0x3C6EF372FE94F82B,
+                                                      0xA54FF53A5F1D36F1, 0x510E527FADE682D1, 0x9B05688C2B3E6C1F,
+                                                      0x1F83D9ABFB41BD6B, 0x5BE0CD19137E2179};
     static constexpr size_t DigestSize = 64;
     static constexpr bool BigEndian = true;
     static void Compress(uint64_t* state, const uint8_t* data, size_t blocks);
 };
 struct TSha384 : TSha512 {
-    static constexpr std::array<uint64_t, 8> Start = {
-        0xCBBB9D5DC1059ED8, 0x629A292A367CD507, 0x9159015A3070DD17, 0x152FECD8F70E5939,
-        0x67332667FFC00B31, 0x8EB44A8768581511, 0xDB0C2E0D64F98FA7, 0x47B5481DBEFA4FA4};
+    static constexpr std::array<uint64_t, 8> Start = {0xCBBB9D5DC1059ED8, 0x629A292A367CD507, 0x9159015A3070DD17,
+                                                      0x152FECD8F70E5939, 0x67332667FFC00B31, 0x8EB44A8768581511,
+                                                      0xDB0C2E0D64F98FA7, 0x47B5481DBEFA4FA4};
     static constexpr size_t DigestSize = 48;
 };
 

@@ -61,8 +61,7 @@ TBytes Pbkdf2(THashFactory hash, TByteView password, TByteView salt, uint32_t it
             mac.Final(std::span(block));
             XorInto(sum.data(), block.data(), sum.size());
         }
-        result.insert(result.end(), sum.begin(),
-                      sum.begin() + ptrdiff_t(std::min(sum.size(), size - result.size())));
+        result.insert(result.end(), sum.begin(), sum.begin() + ptrdiff_t(std::min(sum.size(), size - result.size())));
     }
     SecureZero(block);
     SecureZero(sum);

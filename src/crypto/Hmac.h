@@ -16,9 +16,7 @@ public:
     void Initialize() override { hash_->CopyFrom(*inner_); }
     void Update(TByteView data) override { hash_->Update(data); }
     void Final(std::span<uint8_t> digest) override;
-    std::unique_ptr<THashAlgorithm> Clone() const override {
-        return std::unique_ptr<THMAC>(new THMAC(*this));
-    }
+    std::unique_ptr<THashAlgorithm> Clone() const override { return std::unique_ptr<THMAC>(new THMAC(*this)); }
     void CopyFrom(const THashAlgorithm& other) override;
 
 private:

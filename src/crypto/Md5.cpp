@@ -12,8 +12,7 @@ namespace {
 const std::array<uint32_t, 64>& Sines() {
     static const auto sines = [] {
         std::array<uint32_t, 64> result;
-        for (size_t i = 0; i < 64; ++i)
-            result[i] = uint32_t(std::floor(std::fabs(std::sin(double(i + 1))) * 0x1p32));
+        for (size_t i = 0; i < 64; ++i) result[i] = uint32_t(std::floor(std::fabs(std::sin(double(i + 1))) * 0x1p32));
         return result;
     }();
     return sines;
@@ -30,12 +29,9 @@ void TMd4::Compress(uint32_t* state, const uint8_t* data, size_t blocks) {
         uint32_t a = state[0], b = state[1], c = state[2], d = state[3];
         for (uint32_t i = 0; i < 48; ++i) {
             uint32_t f = a + Load<uint32_t>(data + 4 * order[i / 16][i % 16]);
-            if (i < 16)
-                f += (b & c) | (~b & d);
-            else if (i < 32)
-                f += ((b & c) | (b & d) | (c & d)) + 0x5A827999;
-            else
-                f += (b ^ c ^ d) + 0x6ED9EBA1;
+            if (i < 16) f += (b & c) | (~b & d);
+            else if (i < 32) f += ((b & c) | (b & d) | (c & d)) + 0x5A827999;
+            else f += (b ^ c ^ d) + 0x6ED9EBA1;
             a = d, d = c, c = b;
             b = std::rotl(f, shifts[i / 16][i % 4]);
         }
@@ -44,16 +40,15 @@ void TMd4::Compress(uint32_t* state, const uint8_t* data, size_t blocks) {
 }
 
 void TMd5::Compress(uint32_t* state, const uint8_t* data, size_t blocks) {
-    static constexpr uint8_t shifts[4][4] = {
-        {7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
+    static constexpr uint8_t shifts[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
     const std::array<uint32_t, 64>& constants = Sines();
     for (; blocks > 0; --blocks, data += 64) {
         uint32_t a = state[0], b = state[1], c = state[2], d = state[3];
         // One round: which word each step takes, and how it mixes.
         auto run = [&](uint32_t round, uint32_t first, uint32_t step, auto mix) {
             for (uint32_t i = 0; i < 16; ++i) {
-                uint32_t f = mix(b, c, d) + a + constants[16 * round + i] +
-                             Load<uint32_t>(data + 4 * ((first + step * i) % 16));
+                uint32_t f =
+                    mix(b, c, d) + a + constants[16 * round + i] + Load<uint32_t>(data + 4 * ((first + step * i) % 16));
                 a = d, d = c, c = b;
                 b += std::rotl(f, shifts[round][i % 4]);
             }

@@ -26,30 +26,17 @@ TModulus::TModulus(const TBigInteger& modulus, size_t words) : value_(modulus) {
     for (int i = 0; i < 5; ++i) inverse *= 2 - n_[0] * inverse;
     inverse_ = 0 - inverse;
     switch (Words()) {
-        case 4:
-            UseWords<4>();
-            break;
-        case 6:
-            UseWords<6>();
-            break;
-        case 9:
-            UseWords<9>();
-            break;
-        case 16:
-            UseWords<16>();
-            break;
-        case 32:
-            UseWords<32>();
-            break;
-        default:
-            UseWords<0>();
+        case 4: UseWords<4>(); break;
+        case 6: UseWords<6>(); break;
+        case 9: UseWords<9>(); break;
+        case 16: UseWords<16>(); break;
+        case 32: UseWords<32>(); break;
+        default: UseWords<0>();
     }
     constexpr uint64_t p256[4] = {~uint64_t(0), 0xFFFFFFFF, 0, 0xFFFFFFFF00000001};
     isP256_ = std::equal(n_.begin(), n_.end(), std::begin(p256), std::end(p256));
     if (isP256_) {
-        multiply_ = [](auto& modulus, auto* r, auto* a, auto* b) {
-            MultiplyP256(r, a, b, modulus.ValueWords());
-        };
+        multiply_ = [](auto& modulus, auto* r, auto* a, auto* b) { MultiplyP256(r, a, b, modulus.ValueWords()); };
         square_ = [](auto& modulus, auto* r, auto* a) { MultiplyP256(r, a, a, modulus.ValueWords()); };
     }
     auto remainder = [&](size_t bits) {

@@ -16,14 +16,12 @@ using TWord = unsigned long long;  // as the processor's intrinsics want it
 
 // r = a + (b & mask) or a - (b & mask); returns the carry.
 template <bool Add>
-inline unsigned char AddWithCarry(uint64_t* r, const uint64_t* a, const uint64_t* b, uint64_t mask,
-                                  size_t words) {
+inline unsigned char AddWithCarry(uint64_t* r, const uint64_t* a, const uint64_t* b, uint64_t mask, size_t words) {
     unsigned char carry = 0;
 #pragma GCC unroll 16
     for (size_t i = 0; i < words; ++i) {
         TWord word;
-        carry = Add ? _addcarry_u64(carry, a[i], b[i] & mask, &word)
-                    : _subborrow_u64(carry, a[i], b[i] & mask, &word);
+        carry = Add ? _addcarry_u64(carry, a[i], b[i] & mask, &word) : _subborrow_u64(carry, a[i], b[i] & mask, &word);
         r[i] = word;
     }
     return carry;
@@ -50,8 +48,7 @@ inline void AddWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const ui
 }
 
 template <size_t N>
-inline void SubtractWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* n,
-                          size_t words = N) {
+inline void SubtractWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* n, size_t words = N) {
     if (N) words = N;
     uint64_t borrow = AddWithCarry<false>(r, a, b, ~uint64_t(0), words);
     AddWithCarry<true>(r, r, n, 0 - borrow, words);
@@ -91,8 +88,8 @@ struct TProductSum {
 // Column by column, the lowest first: all products that end in one word of the result are
 // added up. For the lower half `m` is chosen such that adding m * n leaves zeros there.
 template <size_t N, bool Square = false>
-inline void MultiplyWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* n,
-                          uint64_t inverse, size_t words = N) {
+inline void MultiplyWords(uint64_t* r, const uint64_t* a, const uint64_t* b, const uint64_t* n, uint64_t inverse,
+                          size_t words = N) {
     constexpr size_t usual = 128;  // numbers of 8192 bits
     if (N) words = N;
     uint64_t local[N ? N : usual];

@@ -114,10 +114,8 @@ size_t TPoly1305::UpdateLanes(TByteView data) {
         }
         powersKnown_ = true;
     }
-    if (lanes == 8)
-        hardware::Poly1305UpdateAvx512(sum, powers_, data.data(), blocks);
-    else
-        hardware::Poly1305UpdateAvx2(sum, powers_, data.data(), blocks);
+    if (lanes == 8) hardware::Poly1305UpdateAvx512(sum, powers_, data.data(), blocks);
+    else hardware::Poly1305UpdateAvx2(sum, powers_, data.data(), blocks);
     Narrow(sum, sum_);
     return 16 * blocks;
 }
@@ -158,8 +156,7 @@ void TPoly1305::Finish(uint8_t* tag) {
     h[0] = (h[0] & ~mask) | (g0 & Mask44 & mask);
     h[1] = (h[1] & ~mask) | (g1 & Mask44 & mask);
     h[2] = (h[2] & ~mask) | (g2 & Mask42 & mask);
-    TWide number =
-        TWide(h[0]) + (TWide(h[1]) << 44) + (TWide(h[2]) << 88) + addend_[0] + (TWide(addend_[1]) << 64);
+    TWide number = TWide(h[0]) + (TWide(h[1]) << 44) + (TWide(h[2]) << 88) + addend_[0] + (TWide(addend_[1]) << 64);
     Store<uint64_t>(tag, uint64_t(number));
     Store<uint64_t>(tag + 8, uint64_t(number >> 64));
 }

@@ -77,17 +77,13 @@ __attribute__((target("bmi2"))) void CompressBmi2(uint64_t* state, const uint8_t
 }  // namespace
 
 void TSha256::Compress(uint32_t* state, const uint8_t* data, size_t blocks) {
-    if (Cpu().Sha)
-        hardware::Sha256Compress(state, data, blocks);
-    else
-        CompressSha2(state, data, blocks);
+    if (Cpu().Sha) hardware::Sha256Compress(state, data, blocks);
+    else CompressSha2(state, data, blocks);
 }
 
 void TSha512::Compress(uint64_t* state, const uint8_t* data, size_t blocks) {
-    if (Cpu().Bmi2)
-        CompressBmi2(state, data, blocks);
-    else
-        CompressSha2(state, data, blocks);
+    if (Cpu().Bmi2) CompressBmi2(state, data, blocks);
+    else CompressSha2(state, data, blocks);
 }
 
 }  // namespace lumaris

@@ -9,8 +9,7 @@
 namespace lumaris {
 
 namespace {
-constexpr char InvalidKeySize[] =
-    "Length from Encryption key is invalid.\r\nKeysize for %s must be %d-%d bytes";
+constexpr char InvalidKeySize[] = "Length from Encryption key is invalid.\r\nKeysize for %s must be %d-%d bytes";
 constexpr char NotInitialized[] = "%s is not initialized. Set Key first";
 constexpr size_t MaxBlock = 64;
 }  // namespace
@@ -44,9 +43,8 @@ void TSymmetricAlgorithm::SetKey(TByteView key) {
     keySet_ = false;
     ClearIV();
     size_t size = key.size();
-    bool valid =
-        size == sizes_.MinKey || (sizes_.KeyStep > 0 && size > sizes_.MinKey && size <= sizes_.MaxKey &&
-                                  (size - sizes_.MinKey) % sizes_.KeyStep == 0);
+    bool valid = size == sizes_.MinKey || (sizes_.KeyStep > 0 && size > sizes_.MinKey && size <= sizes_.MaxKey &&
+                                           (size - sizes_.MinKey) % sizes_.KeyStep == 0);
     if (!valid) throw EError(Format(InvalidKeySize, name_, sizes_.MinKey, sizes_.MaxKey));
     ExpandKey(key);
     keySet_ = true;
@@ -82,9 +80,7 @@ void TSymmetricAlgorithm::IncrementIV() {
 
 // ---------------------------------------------------------------- modes
 
-void TSymmetricAlgorithm::EncodeTail(std::span<uint8_t>) {
-    throw EError("A whole number of blocks is needed");
-}
+void TSymmetricAlgorithm::EncodeTail(std::span<uint8_t>) { throw EError("A whole number of blocks is needed"); }
 
 void TSymmetricAlgorithm::EncryptCbc(uint8_t* data, size_t blocks, uint8_t* chain) {
     size_t size = sizes_.Block;
@@ -152,10 +148,8 @@ void TSymmetricAlgorithm::Transform(std::span<uint8_t> data, bool encrypt) {
         return;
     }
     if (blocks > 0) {
-        if (encrypt)
-            EncryptCbc(data.data(), blocks, chain_.data());
-        else
-            DecryptCbc(data.data(), blocks, chain_.data());
+        if (encrypt) EncryptCbc(data.data(), blocks, chain_.data());
+        else DecryptCbc(data.data(), blocks, chain_.data());
     }
     if (!tail.empty()) {
         uint8_t stream[MaxBlock];

@@ -24,7 +24,10 @@ public:
 
     void Write(uint64_t position, TByteView bytes);  // behind the end: appends
     void SetSize(uint64_t size);                     // new bytes are 0
-    void Clear() { SetSize(0); isNull_ = true; }
+    void Clear() {
+        SetSize(0);
+        isNull_ = true;
+    }
 
     // Room for at least `count` bytes behind the end, to be filled by the caller, who
     // then says with Append how many there are. The next change ends the span.
@@ -69,11 +72,20 @@ public:
     virtual void Clear();                                    // the value is null then
     virtual void Truncate(uint64_t size);
 
-    bool IsNull() { CheckValue(); return data_->IsNull(); }
-    bool IsEmpty() { CheckValue(); return data_->Size() == 0; }
+    bool IsNull() {
+        CheckValue();
+        return data_->IsNull();
+    }
+    bool IsEmpty() {
+        CheckValue();
+        return data_->Size() == 0;
+    }
 
     // The whole contents where they stand, until the next change.
-    TByteView Contents() { CheckValue(); return data_->Bytes(); }
+    TByteView Contents() {
+        CheckValue();
+        return data_->Bytes();
+    }
     // As text of either form. The view lasts until the next change; a conversion is
     // done once and kept.
     std::string_view Utf8();
@@ -81,7 +93,10 @@ public:
 
     std::string GetAsString() { return std::string(Utf8()); }
     std::u16string GetAsWideString() { return std::u16string(Utf16()); }
-    TBytes GetAsBytes() { TByteView bytes = Contents(); return {bytes.begin(), bytes.end()}; }
+    TBytes GetAsBytes() {
+        TByteView bytes = Contents();
+        return {bytes.begin(), bytes.end()};
+    }
     void SetAsString(std::string_view text);
     void SetAsWideString(std::u16string_view text);
     void SetAsBytes(TByteView bytes);
@@ -115,7 +130,9 @@ public:
 
 protected:
     TQVBlobData& OwnData();  // for a change: no longer shared with other blobs
-    void KeepOld() { if (cached_ && !rollback_) SaveToRollback(); }
+    void KeepOld() {
+        if (cached_ && !rollback_) SaveToRollback();
+    }
 
 private:
     void Show(TRef<TQVBlobData> data);
@@ -138,7 +155,9 @@ public:
     TOldContents(TBlob& blob, bool wanted) : blob_(blob), on_(wanted && !blob.ShowsRollback()) {
         if (on_) blob_.UseRollback(true);
     }
-    ~TOldContents() { if (on_) blob_.UseRollback(false); }
+    ~TOldContents() {
+        if (on_) blob_.UseRollback(false);
+    }
     TOldContents(const TOldContents&) = delete;
     TOldContents& operator=(const TOldContents&) = delete;
 

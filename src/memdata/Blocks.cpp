@@ -24,8 +24,15 @@ TBlock* TBlockManager::AllocBlock(uint32_t itemCount) {
         throw EError(Format("Memory can't be allocated for %d rows, size of %d each", itemCount, recordSize_));
     auto* block = static_cast<TBlock*>(std::malloc(size));
     if (!block) throw std::bad_alloc();
-    *block = {.ItemCount = itemCount, .UsedItems = 0, .FirstFree = -1, .FirstSerial = nextSerial_,
-              .Prev = nullptr, .Next = nullptr, .Before = nullptr, .After = nullptr, .Extras = nullptr};
+    *block = {.ItemCount = itemCount,
+              .UsedItems = 0,
+              .FirstFree = -1,
+              .FirstSerial = nextSerial_,
+              .Prev = nullptr,
+              .Next = nullptr,
+              .Before = nullptr,
+              .After = nullptr,
+              .Extras = nullptr};
     nextSerial_ += itemCount;
     Link(block, false);
     return block;

@@ -42,8 +42,8 @@ struct TItemExtra {
     TItem* Prev = nullptr;  // in the record list
     TItem* Next = nullptr;
     TItem* Rollback = nullptr;  // the record before its first cached change
-    int32_t OrigOrder = 0;  // place in the fetch order, saved by the first sort
-    uint32_t Serial = 0;    // tells this record from an earlier one in the same place
+    int32_t OrigOrder = 0;      // place in the fetch order, saved by the first sort
+    uint32_t Serial = 0;        // tells this record from an earlier one in the same place
 };
 
 struct TBlock {

@@ -6,8 +6,20 @@
 namespace lumaris {
 
 enum TBoolLexem : int {
-    blLessEqual = 40, blMoreEqual, blNoEqual,
-    blAnd = 100, blOr, blNot, blIs, blNull, blLike, blIn, blBetween, blTrue, blFalse, blGetDate,
+    blLessEqual = 40,
+    blMoreEqual,
+    blNoEqual,
+    blAnd = 100,
+    blOr,
+    blNot,
+    blIs,
+    blNull,
+    blLike,
+    blIn,
+    blBetween,
+    blTrue,
+    blFalse,
+    blGetDate,
     blFunctions = 200,  // and up: 200 + the function's TExpressionType
 };
 

@@ -20,7 +20,9 @@ int Order(const T& a, const T& b) {
 }
 
 template <class T>
-int OrderAt(const uint8_t* a, const uint8_t* b) { return Order(Load<T>(a), Load<T>(b)); }
+int OrderAt(const uint8_t* a, const uint8_t* b) {
+    return Order(Load<T>(a), Load<T>(b));
+}
 
 constexpr bool IsDate(uint16_t dataType) { return dataType >= fdtDate && dataType <= fdtDateTime; }
 constexpr bool IsWide(uint16_t dataType) { return dataType == fdtWideString || dataType == fdtExtWideString; }
@@ -158,7 +160,11 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
     };
 
     switch (keyType) {
-        case fdtString: case fdtExtString: case fdtGuid: case fdtWideString: case fdtExtWideString: {
+        case fdtString:
+        case fdtExtString:
+        case fdtGuid:
+        case fdtWideString:
+        case fdtExtWideString: {
             const auto isShort = [](uint16_t dataType) { return dataType == fdtString || dataType == fdtExtString; };
             if (isShort(keyType) && isShort(kind.DataType) && keyLength > 0 && !RightTrimText(kind.Fixed))
                 return CompareTexts(ViewOf(key, keyLength, keyType), ViewOf(value, valueLength, kind.DataType),
@@ -177,17 +183,21 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
         case fdtInt8: return OrderAt<int8_t>(key, value);
         case fdtInt16: return OrderAt<int16_t>(key, value);
         case fdtInt32: return OrderAt<int32_t>(key, value);
-        case fdtInt64: case fdtBCD: return OrderAt<int64_t>(key, value);
+        case fdtInt64:
+        case fdtBCD: return OrderAt<int64_t>(key, value);
         case fdtUInt8: return OrderAt<uint8_t>(key, value);
         case fdtUInt16: return OrderAt<uint16_t>(key, value);
         case fdtUInt32: return OrderAt<uint32_t>(key, value);
         case fdtUInt64: return OrderAt<uint64_t>(key, value);
         case fdtSingle: return OrderAt<float>(key, value);
-        case fdtFloat: case fdtCurrency:
+        case fdtFloat:
+        case fdtCurrency:
             if (IsDate(kind.DataType)) return CompareDates(Load<double>(key), dateOf(value));
             return OrderAt<double>(key, value);
         case fdtFMTBCD: return CompareBcd(Load<TBcd>(key), Load<TBcd>(value));
-        case fdtDate: case fdtTime: case fdtDateTime: return CompareDates(dateOf(key), dateOf(value));
+        case fdtDate:
+        case fdtTime:
+        case fdtDateTime: return CompareDates(dateOf(key), dateOf(value));
         case fdtSQLTimeStamp: return CompareSQLTimeStamps(Load<TSQLTimeStamp>(key), Load<TSQLTimeStamp>(value));
         case fdtSQLTimeStampOffset:
             return CompareSQLTimeStampOffsets(Load<TSQLTimeStampOffset>(key), Load<TSQLTimeStampOffset>(value));
@@ -197,7 +207,8 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
             while (valueLength > keyLength && value[valueLength - 1] == 0) --valueLength;
             return CompareBytes({key, size_t(keyLength)}, {value, size_t(valueLength)}, options);
         }
-        case fdtVarBytes: case fdtExtVarBytes:
+        case fdtVarBytes:
+        case fdtExtVarBytes:
             return CompareBytes(bytesOf(key, keyLength, keyType), bytesOf(value, valueLength, kind.DataType), options);
         case fdtVariant:
             return CompareVariantFields(static_cast<TVariantObject*>(SlotObject(key))->Value,
@@ -218,13 +229,19 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
 std::string TData::GetDataAsText(const uint8_t* value, int32_t length, const TValueKind& kind) {
     const TFormatSettings& settings = TFormatSettings::Default();
     switch (kind.DataType) {
-        case fdtString: case fdtExtString: case fdtWideString: case fdtExtWideString: case fdtGuid: {
+        case fdtString:
+        case fdtExtString:
+        case fdtWideString:
+        case fdtExtWideString:
+        case fdtGuid: {
             std::string text = length > 0 ? TextOf(value, length, kind.DataType) : std::string();
             if (kind.DataType != fdtGuid && RightTrimText(kind.Fixed))
                 text.resize(TrimRightText(std::string_view(text)).size());
             return text;
         }
-        case fdtDate: case fdtTime: case fdtDateTime: {
+        case fdtDate:
+        case fdtTime:
+        case fdtDateTime: {
             double days;
             GetDateFromBuf(value, &days, kind.HasParent, dfDateTime);
             const TSQLTimeStamp time = ToSQLTimeStamp({days});
@@ -236,9 +253,14 @@ std::string TData::GetDataAsText(const uint8_t* value, int32_t length, const TVa
             if (time.Fractions) text += settings.DecimalSeparator + FormatSQLTimeStamp("zzz", time);
             return text;
         }
-        case fdtFixedChar: case fdtFixedWideChar: case fdtExtended: case fdtSQLTimeStampOffset: case fdtBoolean:
-        case fdtBytes: case fdtVarBytes: case fdtExtVarBytes:
-            throw EConvertError("Cannot convert type");
+        case fdtFixedChar:
+        case fdtFixedWideChar:
+        case fdtExtended:
+        case fdtSQLTimeStampOffset:
+        case fdtBoolean:
+        case fdtBytes:
+        case fdtVarBytes:
+        case fdtExtVarBytes: throw EConvertError("Cannot convert type");
         default: break;
     }
     if (IsVector(kind.DataType)) return static_cast<TQVVector*>(SlotObject(value))->GetAsString();

@@ -61,9 +61,7 @@ void TData::Close() {
             if (parent_) DetachFromData();
             else InternalClose();
         }
-    } catch (...) {
-        error = std::current_exception();
-    }
+    } catch (...) { error = std::current_exception(); }
     active_ = false;
     FreeData();
     if (AutoInitFields && !prepared_) ClearFields();

@@ -137,8 +137,8 @@ public:
     // Without `dest` only tells that.
     bool GetField(const TFieldDesc& field, uint8_t* record, void* dest, uint16_t& length, bool convert = true);
     // A nullptr stores null.
-    void PutField(const TFieldDesc& field, uint8_t* record, const void* source, uint16_t length,
-                  bool convert = true, bool noRounding = false);
+    void PutField(const TFieldDesc& field, uint8_t* record, const void* source, uint16_t length, bool convert = true,
+                  bool noRounding = false);
     // One value from its slot into the caller's form, and back. `convert` is for record
     // sets that attach converters to fields.
     virtual void GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest,
@@ -231,8 +231,14 @@ public:
     virtual void PostRecord(uint8_t* record);
     virtual void CancelRecord(uint8_t* record);
 
-    virtual void SetToBegin() { bof_ = true; eof_ = false; }
-    virtual void SetToEnd() { eof_ = true; bof_ = false; }
+    virtual void SetToBegin() {
+        bof_ = true;
+        eof_ = false;
+    }
+    virtual void SetToEnd() {
+        eof_ = true;
+        bof_ = false;
+    }
     virtual bool GetEof() const { return eof_; }
     virtual bool GetBof() const { return bof_; }
     virtual int32_t GetRecordCount() const { return recordCount_; }
@@ -244,9 +250,8 @@ public:
     virtual int CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b);
 
     // --- Comparison: the sign of key - field value. ---
-    virtual int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType,
-                                          const uint8_t* value, int32_t valueLength, const TValueKind& kind,
-                                          TCompareOptions options);
+    virtual int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType, const uint8_t* value,
+                                          int32_t valueLength, const TValueKind& kind, TCompareOptions options);
     int CompareFieldValue(const uint8_t* key, uint16_t keyLength, uint16_t keyType, const TFieldDesc& field,
                           uint8_t* record, TCompareOptions options, bool mapped = false);
     // Nulls come first.
@@ -286,7 +291,7 @@ public:
     // Fills `buffer`, calculated fields included, from a record; source nullptr: in place.
     std::function<void(uint8_t* buffer, const uint8_t* source)> OnGetCachedBuffer;
     std::function<void(TUpdateRecKind kind, TUpdateRecAction& action, bool lastItem)> OnApplyRecord;
-    std::function<void(uint8_t* record)> OnInsertRecord, OnUpdateRecord, OnDeleteRecord;
+    std::function<void(uint8_t*record)> OnInsertRecord, OnUpdateRecord, OnDeleteRecord;
     std::function<void()> OnRevertRecord, OnUpdatesApplied, OnAfterApplyUpdates, OnBeforeCancelUpdates;
 
     bool AutoInitFields = true;      // fields come from InternalInitFieldDescs
@@ -309,15 +314,25 @@ protected:
     virtual void CreateInternalObjects();  // after a view is detached
     virtual void SyncPosition();           // takes over the position of the source
     virtual void DoSyncPosition() { SyncPosition(); }
-    void SyncViews() { for (TData* view : attachedDatas_) view->DoSyncPosition(); }
+    void SyncViews() {
+        for (TData* view : attachedDatas_) view->DoSyncPosition();
+    }
     // The record is about to be freed, or with nullptr all of them: whoever is there, here
     // or in a view, moves on.
-    virtual void LeaveItem(TItem* item) { for (TData* view : attachedDatas_) view->LeaveItem(item); }
+    virtual void LeaveItem(TItem* item) {
+        for (TData* view : attachedDatas_) view->LeaveItem(item);
+    }
 
     // Written to the data source here, unless updates are cached.
-    virtual void DoInsertRecord(uint8_t* record) { if (OnInsertRecord) OnInsertRecord(record); }
-    virtual void DoUpdateRecord(uint8_t* record) { if (OnUpdateRecord) OnUpdateRecord(record); }
-    virtual void DoDeleteRecord(uint8_t* record) { if (OnDeleteRecord) OnDeleteRecord(record); }
+    virtual void DoInsertRecord(uint8_t* record) {
+        if (OnInsertRecord) OnInsertRecord(record);
+    }
+    virtual void DoUpdateRecord(uint8_t* record) {
+        if (OnUpdateRecord) OnUpdateRecord(record);
+    }
+    virtual void DoDeleteRecord(uint8_t* record) {
+        if (OnDeleteRecord) OnDeleteRecord(record);
+    }
 
     void CloseAtEnd() noexcept;  // Close, with no exception
 

@@ -30,9 +30,9 @@ TVariant Calculate(TExpressionType type, const TVariant& a, const TVariant& b) {
     if (a.IsInteger() && b.IsInteger() && type != ntDiv) {
         const int64_t x = a.AsInt64(), y = b.AsInt64();
         int64_t result;
-        if (!(type == ntPlus ? __builtin_add_overflow(x, y, &result)
-                             : type == ntMinus ? __builtin_sub_overflow(x, y, &result)
-                                               : __builtin_mul_overflow(x, y, &result)))
+        if (!(type == ntPlus    ? __builtin_add_overflow(x, y, &result)
+              : type == ntMinus ? __builtin_sub_overflow(x, y, &result)
+                                : __builtin_mul_overflow(x, y, &result)))
             return result;
     }
     const double x = a.AsDouble(), y = b.AsDouble();
@@ -116,11 +116,15 @@ public:
             case ntNot: return !IsTrue(left());
             case ntField: return Field(*node.FieldDesc);
             case ntValue: return node.Value;
-            case ntPlus: case ntMinus: case ntMul: case ntDiv: {
+            case ntPlus:
+            case ntMinus:
+            case ntMul:
+            case ntDiv: {
                 const TVariant a = left(), b = right();
                 return a.HasValue() && b.HasValue() ? Calculate(node.NodeType, a, b) : TVariant(TNull());
             }
-            case ntLike: case ntNotLike:
+            case ntLike:
+            case ntNotLike:
                 if (node.LeftOperand->NodeType == ntNot)  // it turns the match around, not its operand
                     return !CompareOperands(node.NodeType, Evaluate(*node.LeftOperand->LeftOperand), right());
                 [[fallthrough]];
@@ -140,7 +144,10 @@ private:
         if (IsDate(a) && b.IsText()) b = ToDate(b);
         if (IsDate(b) && a.IsText()) a = ToDate(a);
         switch (type) {
-            case ntMore: case ntLess: case ntMoreEqual: case ntLessEqual: {
+            case ntMore:
+            case ntLess:
+            case ntMoreEqual:
+            case ntLessEqual: {
                 if (!a.HasValue() || !b.HasValue()) return false;
                 const int order = CompareVariants(Folded(a), Folded(b));
                 return type == ntMore        ? order > 0
@@ -148,7 +155,8 @@ private:
                        : type == ntMoreEqual ? order >= 0
                                              : order <= 0;
             }
-            case ntIn: case ntNotIn: {
+            case ntIn:
+            case ntNotIn: {
                 const auto* items = b.Get<TVariantArray>();
                 if (!items) throw EVariantError("Invalid variant type cast");
                 a = Folded(a);
@@ -168,8 +176,7 @@ private:
     bool Matches(TExpressionType type, const TVariant& a, const TVariant& item) const {
         const bool isLike = type == ntLike || type == ntNotLike;
         const bool hasText = (a.IsText() && !IsDate(item)) || (item.IsText() && type != ntEqual);
-        if ((isLike || !data_.FilterNoPartialCompare) && hasText)
-            return MatchesMask(a.AsText(), item.AsText());
+        if ((isLike || !data_.FilterNoPartialCompare) && hasText) return MatchesMask(a.AsText(), item.AsText());
         if (a.HasValue() && item.HasValue() && (a.Is<bool>() || item.Is<bool>())) return a.AsBool() == item.AsBool();
         return VariantsEqual(a, item);
     }

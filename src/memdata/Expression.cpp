@@ -18,18 +18,36 @@ constexpr int Code(TExpressionType function) { return int(blFunctions) + int(fun
 
 TBoolParser::TBoolParser(std::string_view text) : TParser(text) {
     static const TLexemList symbols{
-        {"=", scEqual}, {">", scGreater}, {"<", scLess}, {">=", blMoreEqual}, {"<=", blLessEqual}, {"<>", blNoEqual},
-        {"(", scOpenBracket}, {")", scCloseBracket}, {"-", scMinus}, {"+", scPlus}, {"*", scAsterisk},
-        {"/", scSlash}, {"[", scOpenSquare}, {"]", scCloseSquare}, {",", scComma}, {";", scSemicolon}, {".", scDot}};
-    static const TLexemList keywords{
-        {"AND", blAnd}, {"OR", blOr}, {"NOT", blNot}, {"IS", blIs}, {"NULL", blNull}, {"LIKE", blLike}, {"IN", blIn},
-        {"BETWEEN", blBetween}, {"TRUE", blTrue}, {"FALSE", blFalse}, {"GETDATE", blGetDate},
-        {"LOWER", Code(ntLower)}, {"UPPER", Code(ntUpper)}, {"TRIM", Code(ntTrim)},
-        {"TRIMLEFT", Code(ntTrimLeft)}, {"TRIMRIGHT", Code(ntTrimRight)},
-        {"SUBSTRING", Code(ntSubstring)}, {"SUBSTR", Code(ntSubstring)},
-        {"YEAR", Code(ntYear)}, {"MONTH", Code(ntMonth)}, {"DAY", Code(ntDay)},
-        {"HOUR", Code(ntHour)}, {"MINUTE", Code(ntMinute)}, {"SECOND", Code(ntSecond)},
-        {"DATE", Code(ntDate)}, {"TIME", Code(ntTime)}};
+        {"=", scEqual},     {">", scGreater},     {"<", scLess},         {">=", blMoreEqual},  {"<=", blLessEqual},
+        {"<>", blNoEqual},  {"(", scOpenBracket}, {")", scCloseBracket}, {"-", scMinus},       {"+", scPlus},
+        {"*", scAsterisk},  {"/", scSlash},       {"[", scOpenSquare},   {"]", scCloseSquare}, {",", scComma},
+        {";", scSemicolon}, {".", scDot}};
+    static const TLexemList keywords{{"AND", blAnd},
+                                     {"OR", blOr},
+                                     {"NOT", blNot},
+                                     {"IS", blIs},
+                                     {"NULL", blNull},
+                                     {"LIKE", blLike},
+                                     {"IN", blIn},
+                                     {"BETWEEN", blBetween},
+                                     {"TRUE", blTrue},
+                                     {"FALSE", blFalse},
+                                     {"GETDATE", blGetDate},
+                                     {"LOWER", Code(ntLower)},
+                                     {"UPPER", Code(ntUpper)},
+                                     {"TRIM", Code(ntTrim)},
+                                     {"TRIMLEFT", Code(ntTrimLeft)},
+                                     {"TRIMRIGHT", Code(ntTrimRight)},
+                                     {"SUBSTRING", Code(ntSubstring)},
+                                     {"SUBSTR", Code(ntSubstring)},
+                                     {"YEAR", Code(ntYear)},
+                                     {"MONTH", Code(ntMonth)},
+                                     {"DAY", Code(ntDay)},
+                                     {"HOUR", Code(ntHour)},
+                                     {"MINUTE", Code(ntMinute)},
+                                     {"SECOND", Code(ntSecond)},
+                                     {"DATE", Code(ntDate)},
+                                     {"TIME", Code(ntTime)}};
     Symbols = &symbols;
     Keywords = &keywords;
 }
@@ -142,7 +160,9 @@ private:
                 return Pair(negated ? ntNoEqual : ntEqual, left, Constant(TNull()));
             }
             case blNot: Next(); break;
-            case blLike: case blIn: case blBetween: break;
+            case blLike:
+            case blIn:
+            case blBetween: break;
             default: return left;
         }
         const bool negated = code == blNot;

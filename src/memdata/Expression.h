@@ -21,21 +21,47 @@ namespace lumaris {
 class TData;
 
 enum TExpressionType : uint8_t {
-    ntEqual, ntMore, ntLess, ntMoreEqual, ntLessEqual, ntNoEqual,
-    ntLike, ntNotLike, ntIn, ntNotIn,
-    ntAnd, ntOr, ntNot,
-    ntPlus, ntMinus, ntMul, ntDiv,
-    ntField, ntValue,
-    ntLower, ntUpper, ntTrim, ntTrimLeft, ntTrimRight, ntSubstring,
-    ntYear, ntMonth, ntDay, ntHour, ntMinute, ntSecond, ntDate, ntTime,
+    ntEqual,
+    ntMore,
+    ntLess,
+    ntMoreEqual,
+    ntLessEqual,
+    ntNoEqual,
+    ntLike,
+    ntNotLike,
+    ntIn,
+    ntNotIn,
+    ntAnd,
+    ntOr,
+    ntNot,
+    ntPlus,
+    ntMinus,
+    ntMul,
+    ntDiv,
+    ntField,
+    ntValue,
+    ntLower,
+    ntUpper,
+    ntTrim,
+    ntTrimLeft,
+    ntTrimRight,
+    ntSubstring,
+    ntYear,
+    ntMonth,
+    ntDay,
+    ntHour,
+    ntMinute,
+    ntSecond,
+    ntDate,
+    ntTime,
 };
 
 struct TExpressionNode {
     TExpressionType NodeType;
     const TExpressionNode* LeftOperand = nullptr;  // of a function: its first argument
     const TExpressionNode* RightOperand = nullptr;
-    const TFieldDesc* FieldDesc = nullptr;  // of ntField
-    TVariant Value = {};                    // of ntValue; a list for IN is an array
+    const TFieldDesc* FieldDesc = nullptr;               // of ntField
+    TVariant Value = {};                                 // of ntValue; a list for IN is an array
     std::vector<const TExpressionNode*> Arguments = {};  // all of AND and OR; the further ones of a function
     int Depth = 1;                                       // of the tree below
 };

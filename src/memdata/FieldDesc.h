@@ -27,19 +27,19 @@ public:
 
     const TTypeRules& Rules;
 
-    std::string Name;        // unique among the top-level fields
-    std::string ActualName;  // as the data source has it; "PARENT.ATTRIBUTE" for attributes
-    uint16_t DataType = fdtUnknown;     // changed through SetDataType
-    uint16_t SubDataType = 0;           // the record set's own refinement
-    uint16_t Length = 0;                // characters or bytes; digits of a number
+    std::string Name;                // unique among the top-level fields
+    std::string ActualName;          // as the data source has it; "PARENT.ATTRIBUTE" for attributes
+    uint16_t DataType = fdtUnknown;  // changed through SetDataType
+    uint16_t SubDataType = 0;        // the record set's own refinement
+    uint16_t Length = 0;             // characters or bytes; digits of a number
     uint16_t Scale = 0;
-    int32_t FieldNo = 0;                // from 1, the place in the field list
-    int32_t ActualFieldNo = -1;         // place in the data source, or among the calculated fields
+    int32_t FieldNo = 0;         // from 1, the place in the field list
+    int32_t ActualFieldNo = -1;  // place in the data source, or among the calculated fields
     TFieldDescKind FieldDescKind = fdkData;
-    bool Required = false;              // no NULLs
+    bool Required = false;  // no NULLs
     bool ReadOnly = false;
-    bool Fixed = false;                 // fixed-length text
-    bool Visible = true;                // shown to the user of the data
+    bool Fixed = false;   // fixed-length text
+    bool Visible = true;  // shown to the user of the data
     bool AutoIncrement = false;
 
     // Where the value stands in a record buffer. TData::InitFields sets the offsets.

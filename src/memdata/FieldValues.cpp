@@ -55,13 +55,15 @@ bool TData::GetField(const TFieldDesc& field, uint8_t* record, void* dest, uint1
     if (isNull) return false;
 
     switch (const uint16_t dataType = field.GetDataType()) {
-        case fdtString: case fdtExtString:
+        case fdtString:
+        case fdtExtString:
             if (length && RightTrimText(field.Fixed)) {
                 length = uint16_t(TrimRightText(TextAt<char>(out, length)).size());
                 out[length] = 0;
             }
             break;
-        case fdtWideString: case fdtExtWideString:
+        case fdtWideString:
+        case fdtExtWideString:
             if (length && RightTrimText(field.Fixed)) {
                 length = uint16_t(TrimRightText(std::u16string_view(WideTextAt(out, length))).size());
                 Store<char16_t>(out + 2 * length, 0);
@@ -80,11 +82,13 @@ void TData::GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t&
     if (!data) length = 0;
 
     switch (field.DataType) {
-        case fdtString: case fdtExtString:
+        case fdtString:
+        case fdtExtString:
             if (GetConvertEOL()) length = StoreText(dest, ExpandLFToCRLF(TextAt<char>(data, length)));
             else StoreText(dest, TextAt<char>(data, length));
             break;
-        case fdtWideString: case fdtExtWideString:
+        case fdtWideString:
+        case fdtExtWideString:
             if (GetConvertEOL()) length = StoreText(dest, ExpandLFToCRLF(WideTextAt(data, length)));
             else StoreText(dest, WideTextAt(data, length));
             break;
@@ -94,7 +98,8 @@ void TData::GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t&
         case fdtTime: GetDateFromBuf(slot, dest, field.HasParent(), dfTime); break;
         case fdtDateTime: GetDateFromBuf(slot, dest, field.HasParent(), dfMSecs); break;
         case fdtBytes: std::memcpy(dest, data, length); break;
-        case fdtVarBytes: case fdtExtVarBytes:
+        case fdtVarBytes:
+        case fdtExtVarBytes:
             Store<uint16_t>(dest, length);
             if (length) std::memcpy(dest + 2, data, length);
             break;
@@ -125,18 +130,15 @@ void TData::PutField(const TFieldDesc& field, uint8_t* record, const void* sourc
 void TData::PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* lengthSlot, const uint8_t* source,
                          uint16_t length, bool, bool noRounding) {
     switch (field.DataType) {
-        case fdtString: case fdtGuid:
-            length = StoreText(slot, CutUtf8(TextAt<char>(source, length), field.Length));
-            break;
+        case fdtString:
+        case fdtGuid: length = StoreText(slot, CutUtf8(TextAt<char>(source, length), field.Length)); break;
         case fdtExtString: {
             const std::string_view text = CutUtf8(TextAt<char>(source, length), field.Length);
             length = uint16_t(text.size());
             stringHeap_->SetSlot(slot, stringHeap_->AllocStr(text));
             break;
         }
-        case fdtWideString:
-            length = StoreText(slot, WideTextAt(source, std::min(length, field.Length)));
-            break;
+        case fdtWideString: length = StoreText(slot, WideTextAt(source, std::min(length, field.Length))); break;
         case fdtExtWideString:
             length = std::min(length, field.Length);
             stringHeap_->SetSlot(slot, stringHeap_->AllocWideStr(WideTextAt(source, length)));

@@ -95,11 +95,13 @@ TVariant TData::GetDataAsVariant(const uint8_t* data, uint16_t length, const TVa
 
     const bool trim = RightTrimText(kind.Fixed);
     switch (kind.DataType) {
-        case fdtString: case fdtExtString: {
+        case fdtString:
+        case fdtExtString: {
             const std::string_view text(reinterpret_cast<const char*>(data), length);
             return trim ? TrimRightText(text) : text;
         }
-        case fdtWideString: case fdtExtWideString: {
+        case fdtWideString:
+        case fdtExtWideString: {
             std::u16string text(length, u'\0');
             if (length) std::memcpy(text.data(), data, size_t(length) * 2);
             if (trim) text.resize(TrimRightText(std::u16string_view(text)).size());
@@ -114,7 +116,8 @@ TVariant TData::GetDataAsVariant(const uint8_t* data, uint16_t length, const TVa
         case fdtUInt32: return Load<uint32_t>(data);
         case fdtUInt64: return Load<uint64_t>(data);
         case fdtSingle: return Load<float>(data);
-        case fdtFloat: case fdtCurrency: return Load<double>(data);
+        case fdtFloat:
+        case fdtCurrency: return Load<double>(data);
         case fdtExtended: {
             long double value = 0;
             std::memcpy(&value, data, 10);
@@ -140,16 +143,19 @@ TVariant TData::GetDataAsVariant(const uint8_t* data, uint16_t length, const TVa
         case fdtSQLTimeStamp: return Load<TSQLTimeStamp>(data);
         case fdtSQLTimeStampOffset: return Load<TSQLTimeStampOffset>(data);
         case fdtBoolean: return Load<uint16_t>(data) != 0;
-        case fdtBytes: case fdtVarBytes: case fdtExtVarBytes: return TBytes(data, data + length);
-        case fdtBlob: case fdtMemo: case fdtWideMemo: {
+        case fdtBytes:
+        case fdtVarBytes:
+        case fdtExtVarBytes: return TBytes(data, data + length);
+        case fdtBlob:
+        case fdtMemo:
+        case fdtWideMemo: {
             auto* blob = static_cast<TBlob*>(SlotObject(slot));
             if (!blob) return TNull();
             const TOldContents old(*blob, useRollback);
             return BlobToVariant(*blob, kind.DataType);
         }
         case fdtVariant: return static_cast<TVariantObject*>(SlotObject(slot))->Value;
-        case fdtGuid:
-            return length ? std::string_view(reinterpret_cast<const char*>(data), length) : NullGuid;
+        case fdtGuid: return length ? std::string_view(reinterpret_cast<const char*>(data), length) : NullGuid;
         default: throw EConvertError(Format("%s %d", CannotConvert, kind.DataType));
     }
 }
@@ -169,17 +175,21 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, uint8_t* record, const TV
         PutChildField(field, record, data, field.HasValueLen ? Load<uint16_t>(slot.data()) : 0);
         return;
     }
-    PutDataAsVariant(field.Value(record), field.HasValueLen ? record + field.Offset : nullptr, kind, limit,
-                     field.Scale, value, noRounding);
+    PutDataAsVariant(field.Value(record), field.HasValueLen ? record + field.Offset : nullptr, kind, limit, field.Scale,
+                     value, noRounding);
     SetNull(field, record, false);
     SetChanged(field, record, true);
 }
 
-void TData::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKind& kind, uint16_t limit,
-                             uint16_t scale, const TVariant& value, bool noRounding) {
-    const auto setLength = [&](size_t length) { if (lengthSlot) Store<uint16_t>(lengthSlot, uint16_t(length)); };
+void TData::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKind& kind, uint16_t limit, uint16_t scale,
+                             const TVariant& value, bool noRounding) {
+    const auto setLength = [&](size_t length) {
+        if (lengthSlot) Store<uint16_t>(lengthSlot, uint16_t(length));
+    };
     switch (kind.DataType) {
-        case fdtString: case fdtExtString: case fdtGuid: {
+        case fdtString:
+        case fdtExtString:
+        case fdtGuid: {
             const std::string whole = value.AsText();
             const std::string_view text = CutUtf8(whole, limit);
             if (kind.DataType == fdtExtString) {
@@ -191,13 +201,12 @@ void TData::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKin
             setLength(text.size());
             break;
         }
-        case fdtWideString: case fdtExtWideString: {
+        case fdtWideString:
+        case fdtExtWideString: {
             std::u16string text = ToWideText(value);
             text.resize(std::min<size_t>(text.size(), limit));
-            if (kind.DataType == fdtExtWideString)
-                stringHeap_->SetSlot(slot, stringHeap_->AllocWideStr(text));
-            else
-                std::memcpy(slot, text.c_str(), text.size() * 2 + 2);
+            if (kind.DataType == fdtExtWideString) stringHeap_->SetSlot(slot, stringHeap_->AllocWideStr(text));
+            else std::memcpy(slot, text.c_str(), text.size() * 2 + 2);
             setLength(text.size());
             break;
         }
@@ -210,7 +219,8 @@ void TData::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKin
         case fdtInt64: Store<int64_t>(slot, ToInteger<int64_t>(value)); break;
         case fdtUInt64: Store<uint64_t>(slot, ToInteger<uint64_t>(value)); break;
         case fdtSingle: Store<float>(slot, float(ToFloat(value, scale, noRounding))); break;
-        case fdtFloat: case fdtCurrency: Store<double>(slot, ToFloat(value, scale, noRounding)); break;
+        case fdtFloat:
+        case fdtCurrency: Store<double>(slot, ToFloat(value, scale, noRounding)); break;
         case fdtExtended: {
             const long double number = ToFloat(value, scale, noRounding);
             std::memcpy(slot, &number, 10);
@@ -218,7 +228,9 @@ void TData::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKin
         }
         case fdtBCD: Store<int64_t>(slot, ToTenThousandths(value)); break;
         case fdtFMTBCD: Store<TBcd>(slot, value.AsBcd()); break;
-        case fdtDate: case fdtTime: case fdtDateTime: {
+        case fdtDate:
+        case fdtTime:
+        case fdtDateTime: {
             const double days = value.AsDouble();
             PutDateToBuf(slot, &days, kind.HasParent, dfDateTime);
             break;
@@ -230,7 +242,8 @@ void TData::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKin
             else if (value.IsText()) Store<uint16_t>(slot, value.AsBool());
             else Store<uint16_t>(slot, ToInteger<int64_t>(value) != 0);
             break;
-        case fdtBytes: case fdtVarBytes: {
+        case fdtBytes:
+        case fdtVarBytes: {
             const TBytes& bytes = ToBytes(value, limit);
             std::copy(bytes.begin(), bytes.end(), slot);
             setLength(bytes.size());
@@ -244,7 +257,8 @@ void TData::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKin
             setLength(bytes.size());
             break;
         }
-        case fdtBlob: case fdtMemo: static_cast<TBlob*>(SlotObject(slot))->SetAsString(value.AsText()); break;
+        case fdtBlob:
+        case fdtMemo: static_cast<TBlob*>(SlotObject(slot))->SetAsString(value.AsText()); break;
         case fdtWideMemo: static_cast<TBlob*>(SlotObject(slot))->SetAsWideString(ToWideText(value)); break;
         case fdtVariant: static_cast<TVariantObject*>(SlotObject(slot))->Value = value; break;
         default: throw EConvertError(std::string(CannotConvert));

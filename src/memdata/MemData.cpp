@@ -22,7 +22,9 @@ void CheckCurrent(const TItem* item) {
 }  // namespace
 
 TMemData::TMemData(const TTypeRules& rules)
-    : TData(rules), blockMan_(std::make_shared<TBlockManager>()), refreshIteration_(NextIteration()),
+    : TData(rules),
+      blockMan_(std::make_shared<TBlockManager>()),
+      refreshIteration_(NextIteration()),
       indexFields_(std::make_shared<std::vector<TSortColumn>>()),
       cacheItems_(std::make_shared<TCacheItems>()) {}
 

@@ -108,7 +108,10 @@ public:
     TItemStatus GetUpdateStatus() const { return currentItem_ ? currentItem_->Status : isUnmodified; }
     TUpdateRecAction GetUpdateResult() const { return currentItem_ ? currentItem_->UpdateResult : urNone; }
     // The buffers in which OnApplyRecord finds the new and the old record.
-    void SetItemBuffers(uint8_t* newBuf, uint8_t* oldBuf) { newItemBuf_ = newBuf; oldItemBuf_ = oldBuf; }
+    void SetItemBuffers(uint8_t* newBuf, uint8_t* oldBuf) {
+        newItemBuf_ = newBuf;
+        oldItemBuf_ = oldBuf;
+    }
     void DiscardRecordUpdate(const uint8_t* record);
     // Moves off a hidden record; then copies the record as it was before its change.
     void MoveToAvailableRecord(uint8_t* record);
@@ -188,7 +191,7 @@ private:
     std::string indexFieldNames_;
     bool indexFieldsFailed_ = false;
     bool origOrderSaved_ = false;
-    bool replaced_ = false;  // the last fetch freed the records before it
+    bool replaced_ = false;        // the last fetch freed the records before it
     TItem* postedItem_ = nullptr;  // FilterFunc doesn't judge it meanwhile
     std::vector<TItem*> recordNoCache_;
     TBytes calcRecBuf_, calcRecBuf2_;

@@ -53,8 +53,8 @@ public:
     // has a type of its own.
     TAttributePath FindAttributePath(std::string_view path) const;
     virtual const TAttribute* FindAttribute(std::string_view path) const;
-    const TAttribute& AttributeByName(std::string_view path) const;       // EError "Attribute %s not found"
-    TAttributePath AttributePathByName(std::string_view path) const;     // the same
+    const TAttribute& AttributeByName(std::string_view path) const;   // EError "Attribute %s not found"
+    TAttributePath AttributePathByName(std::string_view path) const;  // the same
 };
 
 // A structured value: an object, a reference, a collection. Records hold it by

@@ -39,19 +39,19 @@ void TData::CreateComplexFields(uint8_t* record, bool withBlobs) {
 
 void TData::CreateComplexField(uint8_t* record, const TFieldDesc& field) {
     switch (field.DataType) {
-        case fdtExtString: case fdtExtWideString: case fdtExtVarBytes:
-            Store<const char*>(field.Value(record), nullptr);
-            break;
-        case fdtBlob: case fdtMemo: case fdtWideMemo: {
+        case fdtExtString:
+        case fdtExtWideString:
+        case fdtExtVarBytes: Store<const char*>(field.Value(record), nullptr); break;
+        case fdtBlob:
+        case fdtMemo:
+        case fdtWideMemo: {
             auto blob = MakeRef<TBlob>(field.DataType == fdtWideMemo);
             blob->EnableRollback();
             if (!field.IsBlob) throw EError("Field is not BLOB");
             Store<TSharedObject*>(field.Value(record), blob.Detach());
             break;
         }
-        case fdtVariant:
-            Store<TSharedObject*>(field.Value(record), MakeRef<TVariantObject>().Detach());
-            break;
+        case fdtVariant: Store<TSharedObject*>(field.Value(record), MakeRef<TVariantObject>().Detach()); break;
         default: break;
     }
 }

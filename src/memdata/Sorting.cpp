@@ -100,8 +100,7 @@ void TMemData::SortItems() {
     if (IndexFields().empty()) {
         // Records that came after the first sort have no place of their own: they go last.
         const auto place = [&](TItem* item) { return uint32_t(BlockMan().Extra(item).OrigOrder) - 1; };
-        std::stable_sort(items.begin(), items.end(),
-                         [&](TItem* a, TItem* b) { return place(a) < place(b); });
+        std::stable_sort(items.begin(), items.end(), [&](TItem* a, TItem* b) { return place(a) < place(b); });
         origOrderSaved_ = false;
     } else {
         std::stable_sort(items.begin(), items.end(),

@@ -21,7 +21,7 @@ public:
 
     // A buffer with one holder, or nullptr for 0 bytes. Addresses are multiples of 4.
     char* NewBuf(size_t size);
-    void AddRefStr(const void* buffer);  // one more holder; nullptr is ignored
+    void AddRefStr(const void* buffer);   // one more holder; nullptr is ignored
     void DisposeBuf(const void* buffer);  // one holder less; nullptr is ignored
 
     // A copy of the text and a zero character.
@@ -47,9 +47,7 @@ public:
 private:
     static constexpr size_t PageSize = 16384, Step = 4, MinClass = 2, MaxClass = 500;
 
-    std::unique_lock<std::mutex> Guard() {
-        return lock_ ? std::unique_lock(*lock_) : std::unique_lock<std::mutex>();
-    }
+    std::unique_lock<std::mutex> Guard() { return lock_ ? std::unique_lock(*lock_) : std::unique_lock<std::mutex>(); }
     void NewPage();
     void Recycle(char* buffer, size_t sizeClass);
 

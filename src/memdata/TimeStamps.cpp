@@ -10,8 +10,8 @@
 namespace lumaris {
 namespace {
 
-constexpr const char* Months[] = {"January", "February", "March", "April", "May", "June", "July", "August",
-                                  "September", "October", "November", "December"};
+constexpr const char* Months[] = {"January", "February", "March",     "April",   "May",      "June",
+                                  "July",    "August",   "September", "October", "November", "December"};
 constexpr const char* Days[] = {"Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"};
 
 bool IsDate(const TSQLTimeStamp& t) { return t.Day >= 1 && t.Day <= DaysInMonth(t.Year, t.Month); }
@@ -172,8 +172,12 @@ private:
             case 'S': Number(time_.Second, std::min(count, 2)); break;
             case 'Z': out_ += (Format("%06d", time_.Fractions) + "0").substr(0, size_t(std::min(count, 7))); break;
             case 'T': Write(count == 1 ? settings_.ShortTimeFormat : settings_.LongTimeFormat); break;
-            case '/': if (settings_.DateSeparator) out_.append(size_t(count), settings_.DateSeparator); break;
-            case ':': if (settings_.TimeSeparator) out_.append(size_t(count), settings_.TimeSeparator); break;
+            case '/':
+                if (settings_.DateSeparator) out_.append(size_t(count), settings_.DateSeparator);
+                break;
+            case ':':
+                if (settings_.TimeSeparator) out_.append(size_t(count), settings_.TimeSeparator);
+                break;
             default: out_ += token;
         }
     }

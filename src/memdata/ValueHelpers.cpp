@@ -167,13 +167,9 @@ std::string Folded(std::string_view text, TFold fold) {
 
 }  // namespace
 
-std::string UpperText(std::string_view text) {
-    return IsAscii(text) ? AsciiUpper(text) : Folded(text, std::towupper);
-}
+std::string UpperText(std::string_view text) { return IsAscii(text) ? AsciiUpper(text) : Folded(text, std::towupper); }
 
-std::string LowerText(std::string_view text) {
-    return IsAscii(text) ? AsciiLower(text) : Folded(text, std::towlower);
-}
+std::string LowerText(std::string_view text) { return IsAscii(text) ? AsciiLower(text) : Folded(text, std::towlower); }
 
 int CompareText(std::string_view a, std::string_view b, bool ignoreCase) {
     if (ignoreCase) return CompareText(UpperText(a), UpperText(b), false);

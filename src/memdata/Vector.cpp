@@ -44,8 +44,7 @@ void TQVVector::CheckIndex(int32_t index) const {
 }
 
 void TQVVector::CheckDense() const {
-    if (IsSparse())
-        throw EError("Cannot access a sparse vector as a consistent array. Use AsSparseArray instead.");
+    if (IsSparse()) throw EError("Cannot access a sparse vector as a consistent array. Use AsSparseArray instead.");
 }
 
 void TQVVector::SetCount(int32_t count) {
@@ -110,7 +109,8 @@ void TQVVector::Put(int32_t position, double value) {
         case Half: Store<uint16_t>(&data_[i * 2], SingleToHalf(float(value))); break;
         case Single: Store<float>(&data_[i * 4], float(value)); break;
         case Double: Store<double>(&data_[i * 8], value); break;
-        case ShortInt: case Byte: data_[i] = uint8_t(int64_t(value)); break;
+        case ShortInt:
+        case Byte: data_[i] = uint8_t(int64_t(value)); break;
         default: data_[i / 8] = uint8_t((data_[i / 8] & ~(1 << i % 8)) | (value == 1) << i % 8);
     }
 }
@@ -139,23 +139,47 @@ void TQVVector::SetAsHalf(int32_t index, uint16_t value) {
     const auto position = size_t(Place(index));
     Store<uint16_t>(&data_[position * 2], value);
 }
-float TQVVector::GetAsSingle(int32_t index) const { CheckKind(1 << Half | 1 << Single); return float(Get(index)); }
+float TQVVector::GetAsSingle(int32_t index) const {
+    CheckKind(1 << Half | 1 << Single);
+    return float(Get(index));
+}
 double TQVVector::GetAsDouble(int32_t index) const {
     CheckKind(1 << Half | 1 << Single | 1 << Double);
     return Get(index);
 }
-int8_t TQVVector::GetAsShortInt(int32_t index) const { CheckKind(1 << ShortInt); return int8_t(Get(index)); }
-uint8_t TQVVector::GetAsByte(int32_t index) const { CheckKind(1 << Byte); return uint8_t(Get(index)); }
-bool TQVVector::GetAsBit(int32_t index) const { CheckKind(1 << Bit); return Get(index) != 0; }
+int8_t TQVVector::GetAsShortInt(int32_t index) const {
+    CheckKind(1 << ShortInt);
+    return int8_t(Get(index));
+}
+uint8_t TQVVector::GetAsByte(int32_t index) const {
+    CheckKind(1 << Byte);
+    return uint8_t(Get(index));
+}
+bool TQVVector::GetAsBit(int32_t index) const {
+    CheckKind(1 << Bit);
+    return Get(index) != 0;
+}
 
-void TQVVector::SetAsSingle(int32_t index, float value) { CheckKind(1 << Half | 1 << Single); Set(index, value); }
+void TQVVector::SetAsSingle(int32_t index, float value) {
+    CheckKind(1 << Half | 1 << Single);
+    Set(index, value);
+}
 void TQVVector::SetAsDouble(int32_t index, double value) {
     CheckKind(1 << Half | 1 << Single | 1 << Double);
     Set(index, value);
 }
-void TQVVector::SetAsShortInt(int32_t index, int8_t value) { CheckKind(1 << ShortInt); Set(index, value); }
-void TQVVector::SetAsByte(int32_t index, uint8_t value) { CheckKind(1 << Byte); Set(index, value); }
-void TQVVector::SetAsBit(int32_t index, bool value) { CheckKind(1 << Bit); Set(index, value); }
+void TQVVector::SetAsShortInt(int32_t index, int8_t value) {
+    CheckKind(1 << ShortInt);
+    Set(index, value);
+}
+void TQVVector::SetAsByte(int32_t index, uint8_t value) {
+    CheckKind(1 << Byte);
+    Set(index, value);
+}
+void TQVVector::SetAsBit(int32_t index, bool value) {
+    CheckKind(1 << Bit);
+    Set(index, value);
+}
 
 TVariant TQVVector::GetElementAsVariant(int32_t index) const {
     if (Kind() == Half) return GetAsHalf(index);
@@ -171,7 +195,8 @@ TVariant TQVVector::GetElementAsVariant(int32_t index) const {
 void TQVVector::SetElementFromVariant(int32_t index, const TVariant& value) {
     switch (Kind()) {
         case Half: SetAsHalf(index, uint16_t(value.AsInt64())); break;
-        case Single: case Double: Set(index, value.AsDouble()); break;
+        case Single:
+        case Double: Set(index, value.AsDouble()); break;
         default: Set(index, uint8_t(value.AsInt64()));
     }
 }
@@ -266,8 +291,8 @@ void TQVVector::SetAsString(std::string_view text) {
     if (end == text.npos) throw EError("Invalid vector string");
     text = text.substr(start + 1, end - start - 1);
     const bool isEmpty = text.find_first_not_of(' ') == text.npos;
-    SetDimensions(
-        isEmpty ? 0 : int32_t(std::min<ptrdiff_t>(std::count(text.begin(), text.end(), ','), INT32_MAX - 1)) + 1);
+    SetDimensions(isEmpty ? 0
+                          : int32_t(std::min<ptrdiff_t>(std::count(text.begin(), text.end(), ','), INT32_MAX - 1)) + 1);
     for (int32_t i = 0; i < dimensions_; ++i) {
         const std::string_view element = Trim(text.substr(0, text.find(',')));
         if (Kind() <= Double) Set(Low + i, ToDouble(element));

@@ -38,7 +38,9 @@ private:
 class TCallWatch {
 public:
     TCallWatch(TOCIConnection& connection, int32_t seconds);
-    ~TCallWatch() { if (timeout_) timeout_->Stop(); }
+    ~TCallWatch() {
+        if (timeout_) timeout_->Stop();
+    }
     TCallWatch(const TCallWatch&) = delete;
     TCallWatch& operator=(const TCallWatch&) = delete;
 

@@ -24,12 +24,14 @@ TParsedSQLType StatementType(std::string_view text) {
     TOraParser parser(text);
     parser.OmitComment = true;
     int code;
-    do code = parser.GetNextCode(); while (code == scOpenBracket);
+    do code = parser.GetNextCode();
+    while (code == scOpenBracket);
     switch (code) {
         case kwDelete: return qtDelete;
         case kwInsert: return qtInsert;
         case kwUpdate: return qtUpdate;
-        case kwSelect: case kwWith: return qtSelect;
+        case kwSelect:
+        case kwWith: return qtSelect;
         default: return qtUnknown;
     }
 }
@@ -90,15 +92,16 @@ void TOCICommand::Prepare() {
         auto lock = svcCtx_->Lock();
         TOCIText text(text_.Text().empty() ? std::string_view(" ") : text_.Text(), svcCtx_->Environment->Unicode);
         constexpr uint32_t nativeSyntax = 1;
-        Check(svcCtx_->API.OCIStmtPrepare3(svcCtx_->Handle(), cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), text.Data(),
-                                           text.Size(), nativeSyntax, oci::ModeDefault));
+        Check(svcCtx_->API.OCIStmtPrepare3(svcCtx_->Handle(), cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(),
+                                           text.Data(), text.Size(), nativeSyntax, oci::ModeDefault));
     }
     switch (StmtAttr(oci::AttrStmtType)) {
         case 1: sqlType_ = SqlSelect; break;
         case 2: sqlType_ = SqlUpdate; break;
         case 3: sqlType_ = SqlDelete; break;
         case 4: sqlType_ = SqlInsert; break;
-        case 8: case 9: sqlType_ = SqlBlock; break;
+        case 8:
+        case 9: sqlType_ = SqlBlock; break;
         case 16: sqlType_ = SqlMerge; break;
         default: sqlType_ = SqlUnknown;
     }
@@ -124,7 +127,8 @@ void TOCICommand::SetCursor(TRef<TOraCursor> cursor) {
 TRef<TOraCursor> TOCICommand::NextCursor() {
     std::vector<TRef<TOraCursor>> cursors = implicitResults_;
     for (size_t i = 0; i < Params().Count(); ++i) {
-        if (Param(i).GetDataType() == fdtCursor) cursors.emplace_back(static_cast<TOraCursor*>(Param(i).GetItemObject(0).Get()));
+        if (Param(i).GetDataType() == fdtCursor)
+            cursors.emplace_back(static_cast<TOraCursor*>(Param(i).GetItemObject(0).Get()));
     }
     auto current = std::find(cursors.begin(), cursors.end(), cursor_);
     auto start = current == cursors.end() ? cursors.begin() : current + 1;
@@ -153,7 +157,8 @@ void TOCICommand::Fail(int32_t status) { oraConnection_->ProcessError(*svcCtx_, 
 
 uint32_t TOCICommand::StmtAttr(oci::TAttribute attribute) {
     uint32_t value = 0;
-    Check(svcCtx_->API.OCIAttrGet1(cursor_->GetOCIStmt(), oci::HandleStmt, &value, nullptr, attribute, svcCtx_->ErrorHandle()));
+    Check(svcCtx_->API.OCIAttrGet1(cursor_->GetOCIStmt(), oci::HandleStmt, &value, nullptr, attribute,
+                                   svcCtx_->ErrorHandle()));
     return value;
 }
 
@@ -169,7 +174,10 @@ std::string TOCICommand::ParseSQL(std::string_view text, TParamDescs* params, st
     params->Clear();
     if (text.find_first_of(":?") == text.npos) return std::string(text);
 
-    struct TMarker { size_t Position; std::string Name; };  // no name: a "?"
+    struct TMarker {
+        size_t Position;
+        std::string Name;
+    };  // no name: a "?"
     std::vector<TMarker> markers;
     std::unordered_map<std::string, bool> names;  // in upper case: has its parameter
     TOraParser parser(text);
@@ -196,7 +204,8 @@ std::string TOCICommand::ParseSQL(std::string_view text, TParamDescs* params, st
     int number = 0;
     for (TMarker& marker : markers) {
         if (marker.Name.empty()) {
-            do marker.Name = Format("p%d", ++number); while (names.contains(AsciiUpper(marker.Name)));
+            do marker.Name = Format("p%d", ++number);
+            while (names.contains(AsciiUpper(marker.Name)));
             result.append(text, done, marker.Position - done).append(":").append(marker.Name);
             done = marker.Position + 1;
         } else if (std::exchange(names[AsciiUpper(marker.Name)], true)) {
@@ -222,7 +231,8 @@ void TOCICommand::SetProp(int code, const TVariant& value) {
     switch (code) {
         case 36: AllAsText = value.AsBool(); break;
         case 92: CallTimeout = value.AsInt32(); break;
-        case 95: case 1054: break;  // accepted for the callers' sake
+        case 95:
+        case 1054: break;  // accepted for the callers' sake
         case 1010: LobsInMemory = value.AsBool(); break;
         case 1014: KeepRowId = value.AsBool(); break;
         case 1019: RawAsText = value.AsBool(); break;

@@ -15,18 +15,25 @@ class TOCIFieldDesc;
 // What a statement does, in the server's own numbers. Others occur too.
 enum TSQLFunction : uint16_t {
     SqlUnknown = 0,  // until it has run
-    SqlInsert = 3, SqlSelect = 4, SqlUpdate = 5, SqlDelete = 9, SqlBlock = 34, SqlMerge = 189,
+    SqlInsert = 3,
+    SqlSelect = 4,
+    SqlUpdate = 5,
+    SqlDelete = 9,
+    SqlBlock = 34,
+    SqlMerge = 189,
 };
 
 // Up to which precision and scale a NUMBER becomes which type. -1 in a command's limits
 // means the connection's.
 struct TNumberLimits {
-    int32_t Int16 = -1;     // 1050: digits
-    int32_t Int32 = -1;     // 1024
-    int32_t Int64 = -1;     // 1051
-    int32_t Double = -1;    // 1025
-    struct TPair { int32_t Precision = -1, Scale = 0; };
-    TPair BCD, FMTBCD;      // 1052, 1053: "precision,scale"
+    int32_t Int16 = -1;   // 1050: digits
+    int32_t Int32 = -1;   // 1024
+    int32_t Int64 = -1;   // 1051
+    int32_t Double = -1;  // 1025
+    struct TPair {
+        int32_t Precision = -1, Scale = 0;
+    };
+    TPair BCD, FMTBCD;  // 1052, 1053: "precision,scale"
 
     bool SetProp(int code, const TVariant& value);  // false for other codes
 };
@@ -40,23 +47,23 @@ public:
     TOCICommand();
     ~TOCICommand() override;
 
-    int32_t CallTimeout = 0;       // 92: seconds for each call; 0: no limit
-    bool AllAsText = false;        // 36: NUMBER, DATE and RAW columns become text
-    bool LobsInMemory = true;      // 1010: LOBs are read with their row
-    bool KeepRowId = false;        // 1014: GetRowId tells the row that the statement touched
-    bool RawAsText = true;         // 1019
-    bool NumbersAsText = false;    // 1020
-    bool TemporaryLobs = false;    // 1026: LOB parameters are sent ahead of the statement
-    bool TrimFixedText = false;    // CHAR output parameters lose the blanks at their end
-    bool OnlyIntegers = false;     // 1056: NUMBER becomes an integer or a double
-    bool NamedNotation = false;    // 1068: procedure calls name their arguments
+    int32_t CallTimeout = 0;          // 92: seconds for each call; 0: no limit
+    bool AllAsText = false;           // 36: NUMBER, DATE and RAW columns become text
+    bool LobsInMemory = true;         // 1010: LOBs are read with their row
+    bool KeepRowId = false;           // 1014: GetRowId tells the row that the statement touched
+    bool RawAsText = true;            // 1019
+    bool NumbersAsText = false;       // 1020
+    bool TemporaryLobs = false;       // 1026: LOB parameters are sent ahead of the statement
+    bool TrimFixedText = false;       // CHAR output parameters lose the blanks at their end
+    bool OnlyIntegers = false;        // 1056: NUMBER becomes an integer or a double
+    bool NamedNotation = false;       // 1068: procedure calls name their arguments
     int32_t LobPrefetchSize = 32768;  // 1070: LOBs up to this size come with their rows
     TNumberLimits Limits;
 
     void SetConnection(TQVConnection* connection) override;
     TOCIConnection* Connection() const { return oraConnection_; }
 
-    void Prepare() override;    // sends nothing
+    void Prepare() override;  // sends nothing
     void Unprepare() override;
     void Execute() override;
     bool IsBatchStatement() override { return true; }
@@ -105,7 +112,9 @@ public:
     uint32_t FetchRows(uint32_t rows);
 
     // Raises the error of a call, through the connection's error processing.
-    void Check(int32_t status) { if (status != oci::Success) Fail(status); }
+    void Check(int32_t status) {
+        if (status != oci::Success) Fail(status);
+    }
     const TSvcCtxRef& CurrentSvcCtx();
 
 protected:
@@ -114,7 +123,9 @@ protected:
     void ParseSQLType() override;
 
 private:
-    struct TArgumentSize { int32_t Data, Precision, Scale; };
+    struct TArgumentSize {
+        int32_t Data, Precision, Scale;
+    };
     void SetArgumentType(TOraParamDesc& param, uint32_t type, const TArgumentSize& size);
 
     TOraParamDesc& Param(size_t index) { return static_cast<TOraParamDesc&>(Params()[index]); }

@@ -91,9 +91,9 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
 
     void* bind = nullptr;
     TOCIText name(param.GetName(), svcCtx_->Environment->Unicode);
-    Check(api.OCIBindByName(cursor_->GetOCIStmt(), &bind, error, name.Data(), int32_t(name.Size()), value, size,
-                            type, param.indicators_.data(),
-                            form.HasLength ? param.lengths_.data() : nullptr, nullptr, maxArray, currentArray, mode));
+    Check(api.OCIBindByName(cursor_->GetOCIStmt(), &bind, error, name.Data(), int32_t(name.Size()), value, size, type,
+                            param.indicators_.data(), form.HasLength ? param.lengths_.data() : nullptr, nullptr,
+                            maxArray, currentArray, mode));
     if (mode == oci::ModeDynamic) {
         Check(api.OCIBindDynamic(bind, error, &param, reinterpret_cast<void*>(&TOraParamDesc::GiveValue), &param,
                                  reinterpret_cast<void*>(&TOraParamDesc::TakePiece)));
@@ -212,7 +212,8 @@ void TOCICommand::ReadRowId() {
     Check(api.OCIDescriptorAlloc(svcCtx_->EnvHandle(), &descriptor, oci::DescriptorRowId, 0, nullptr));
     auto free = [&](void* d) { api.OCIDescriptorFree(d, oci::DescriptorRowId); };
     std::unique_ptr<void, decltype(free)> owner(descriptor, free);
-    int32_t status = api.OCIAttrGet1(cursor_->GetOCIStmt(), oci::HandleStmt, descriptor, nullptr, oci::AttrRowId, svcCtx_->ErrorHandle());
+    int32_t status = api.OCIAttrGet1(cursor_->GetOCIStmt(), oci::HandleStmt, descriptor, nullptr, oci::AttrRowId,
+                                     svcCtx_->ErrorHandle());
     if (status == oci::NoData) return;
     Check(status);
     char text[4000];
@@ -246,7 +247,8 @@ uint32_t TOCICommand::FetchRows(uint32_t rows) {
         auto lock = svcCtx_->Lock();
         TCallWatch watch(*oraConnection_, CallTimeout);
         constexpr uint16_t fetchNext = 2;
-        status = svcCtx_->API.OCIStmtFetch(cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), rows, fetchNext, oci::ModeDefault);
+        status =
+            svcCtx_->API.OCIStmtFetch(cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), rows, fetchNext, oci::ModeDefault);
     }
     if (status != oci::NoData && status != oci::Success) {
         try {

@@ -97,7 +97,8 @@ void TOCIConnection::Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server) {
     {
         std::lock_guard lock(Connections().LogonMutex);
         TOCIText name(Server, svcCtx.Environment->Unicode);
-        status = api.OCIServerAttach(server.Get(), svcCtx.ErrorHandle(), name.Data(), int32_t(name.Size()), oci::ModeDefault);
+        status = api.OCIServerAttach(server.Get(), svcCtx.ErrorHandle(), name.Data(), int32_t(name.Size()),
+                                     oci::ModeDefault);
     }
     svcCtx.Check(status);
     void* handle = svcCtx.Handle();
@@ -111,7 +112,8 @@ void TOCIConnection::Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server) {
     const bool isNamed = !UseUnicode && !CharsetName.empty();
     if (isNamed) svcCtx.SetTextAttr(handle, oci::HandleSvcCtx, oci::AttrCharsetName, CharsetName);
     if (UseUnicode || isNamed) {
-        svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrCharsetId, uint16_t(UseUnicode ? CharsetUtf16 : CharsetUtf8));
+        svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrCharsetId,
+                       uint16_t(UseUnicode ? CharsetUtf16 : CharsetUtf8));
     }
     svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrIPVersion, int32_t(IPVersion));
     setAddress(oci::AttrHttpOptions, &HttpOptions);
@@ -143,7 +145,8 @@ void TOCIConnection::Logon() {
                                             Username.empty() ? External : DatabaseUser, SessionMode(ConnectMode));
     }
     Check(status);
-    Check(svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, session, 0, oci::AttrSession, svcCtx.ErrorHandle()));
+    Check(
+        svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, session, 0, oci::AttrSession, svcCtx.ErrorHandle()));
 }
 
 void TOCIConnection::Disconnect() {
@@ -153,12 +156,11 @@ void TOCIConnection::Disconnect() {
     if (svcCtx_ && svcCtx_->Handle()) {
         try {
             const TOciTable& api = svcCtx_->API;
-            int32_t ended = api.OCISessionEnd(svcCtx_->Handle(), svcCtx_->ErrorHandle(), session_.Get(), oci::ModeDefault);
+            int32_t ended =
+                api.OCISessionEnd(svcCtx_->Handle(), svcCtx_->ErrorHandle(), session_.Get(), oci::ModeDefault);
             svcCtx_->Check(ended);
             svcCtx_->Check(api.OCIServerDetach(server_.Get(), svcCtx_->ErrorHandle(), oci::ModeDefault));
-        } catch (...) {
-            error = std::current_exception();
-        }
+        } catch (...) { error = std::current_exception(); }
     }
     ReleaseSession();
     if (error) std::rethrow_exception(error);
@@ -174,7 +176,8 @@ void TOCIConnection::ReleaseSession() noexcept {
     version_.clear();
     currentSchema_.clear();
     sessionUser_.clear();
-    for (TNlsEntry& entry : nls_) if (!entry.SetByUser) entry.Value.clear();
+    for (TNlsEntry& entry : nls_)
+        if (!entry.SetByUser) entry.Value.clear();
 }
 
 void TOCIConnection::ChangePassword(const std::string& newPassword) {
@@ -193,7 +196,8 @@ void TOCIConnection::ChangePassword(const std::string& newPassword) {
     TOCIText user(Username, unicode), oldText(Password, unicode), newText(newPassword, unicode);
     constexpr uint32_t logsOn = 8;
     svcCtx->Check(svcCtx->API.OCIPasswordChange(svcCtx->Handle(), svcCtx->ErrorHandle(), user.Data(), user.Size(),
-                                                oldText.Data(), oldText.Size(), newText.Data(), newText.Size(), logsOn));
+                                                oldText.Data(), oldText.Size(), newText.Data(), newText.Size(),
+                                                logsOn));
     if (!Connected) {
         svcCtx->API.OCISessionEnd(svcCtx->Handle(), svcCtx->ErrorHandle(), session.Get(), oci::ModeDefault);
         svcCtx->FreeHandle();

@@ -13,10 +13,24 @@ namespace lumaris {
 
 enum TConnectMode : uint8_t { cmNormal, cmSysOper, cmSysDBA, cmSysASM, cmSysBackup, cmSysDG, cmSysKM };
 enum TOptimizerMode : uint8_t {
-    omDefault, omFirstRows1000, omFirstRows100, omFirstRows10, omFirstRows1, omFirstRows, omAllRows, omChoose, omRule
+    omDefault,
+    omFirstRows1000,
+    omFirstRows100,
+    omFirstRows10,
+    omFirstRows1,
+    omFirstRows,
+    omAllRows,
+    omChoose,
+    omRule
 };
 // The session's formats that can be chosen, or read.
-enum TNlsParam : uint8_t { nlsDateLanguage, nlsDateFormat, nlsNumericCharacters, nlsTimeStampFormat, nlsTimeStampTZFormat };
+enum TNlsParam : uint8_t {
+    nlsDateLanguage,
+    nlsDateFormat,
+    nlsNumericCharacters,
+    nlsTimeStampFormat,
+    nlsTimeStampTZFormat
+};
 
 // An operation that an error hook ended without an error.
 class EAbort : public EError {
@@ -34,27 +48,27 @@ public:
     TOCIConnection();
     ~TOCIConnection() override;
 
-    bool Direct = false;             // 1043: the only way for now
-    int32_t ConnectionTimeout = 0;   // 4: seconds; 0: as long as the system waits
-    uint8_t IPVersion = ivIPv4;      // 83
-    bool UseUnicode = false;         // 93: text fields and parameters are UTF-16
-    bool UnicodeEnvironment = false; // 1058: so are texts on their way; takes UseUnicode
-    bool ThreadSafety = true;        // 1002: several threads may use the session's objects
-    uint8_t ConnectMode = cmNormal;  // 1008
-    std::string HomeName;            // 1042
-    std::string CharsetName;         // 1015: only checked; texts travel as UTF-8
-    std::string ClientIdentifier;    // 1044*
+    bool Direct = false;                // 1043: the only way for now
+    int32_t ConnectionTimeout = 0;      // 4: seconds; 0: as long as the system waits
+    uint8_t IPVersion = ivIPv4;         // 83
+    bool UseUnicode = false;            // 93: text fields and parameters are UTF-16
+    bool UnicodeEnvironment = false;    // 1058: so are texts on their way; takes UseUnicode
+    bool ThreadSafety = true;           // 1002: several threads may use the session's objects
+    uint8_t ConnectMode = cmNormal;     // 1008
+    std::string HomeName;               // 1042
+    std::string CharsetName;            // 1015: only checked; texts travel as UTF-8
+    std::string ClientIdentifier;       // 1044*
     uint8_t OptimizerMode = omDefault;  // 1045*
-    std::string Schema;              // 1047*
+    std::string Schema;                 // 1047*
 
     // How columns become fields.
     TNumberLimits Limits{0, 9, 0, 15, {14, 4}, {39, 39}};
-    bool EnableIntegers = true;       // 1011
-    bool EnableNumbers = false;       // 1022: NUMBERs that fit no other type keep their own
-    bool EnableInt64 = false;         // 1057
-    bool TimeStampsAsText = false;    // 1048
-    bool IntervalsAsText = false;     // 1049
-    bool UnicodeLobs = true;          // 1060: CLOBs are UTF-16 when UseUnicode is on
+    bool EnableIntegers = true;     // 1011
+    bool EnableNumbers = false;     // 1022: NUMBERs that fit no other type keep their own
+    bool EnableInt64 = false;       // 1057
+    bool TimeStampsAsText = false;  // 1048
+    bool IntervalsAsText = false;   // 1049
+    bool UnicodeLobs = true;        // 1060: CLOBs are UTF-16 when UseUnicode is on
 
     void SetProp(int code, const TVariant& value) override;
     TVariant GetProp(int code) override;
@@ -74,7 +88,7 @@ public:
     std::string GetClientVersion() override { return "9.2.0.0.0"; }
     uint16_t GetServerVersionNumber();  // 19300
     int32_t GetMaxStringSize() const { return GetConnected() ? 4000 : 0; }
-    const std::string& GetCachedSchema();       // names as the dictionary has them
+    const std::string& GetCachedSchema();  // names as the dictionary has them
     const std::string& GetCachedSessionUser();
     // Whether the database's own character set holds every text.
     bool HasUnicodeDatabase();
@@ -109,7 +123,9 @@ public:
 private:
     friend class TCallWatch;
 
-    void Check(int32_t status) { if (status != oci::Success) ProcessError(*svcCtx_, status); }
+    void Check(int32_t status) {
+        if (status != oci::Success) ProcessError(*svcCtx_, status);
+    }
     void Logon();
     void SetUpSession();
     TSvcCtxRef MakeSvcCtx() const;
@@ -133,7 +149,10 @@ private:
 
     // What the server said, until the disconnect.
     std::string banner_, version_, currentSchema_, sessionUser_;
-    struct TNlsEntry { std::string Value; bool SetByUser = false; };
+    struct TNlsEntry {
+        std::string Value;
+        bool SetByUser = false;
+    };
     std::array<TNlsEntry, 5> nls_;
 };
 

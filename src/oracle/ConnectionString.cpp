@@ -8,11 +8,20 @@ namespace lumaris {
 namespace {
 
 // Property codes of the connection, and of parts of its server's name.
-enum : int { PropServer = 3, PropIPVersion = 83, PropConnectMode = 1008, PropDirect = 1043, PartHost = -101, PartPort = -102, PartSID = -103, PartServiceName = -104 };
+enum : int {
+    PropServer = 3,
+    PropIPVersion = 83,
+    PropConnectMode = 1008,
+    PropDirect = 1043,
+    PartHost = -101,
+    PartPort = -102,
+    PartSID = -103,
+    PartServiceName = -104
+};
 
 constexpr std::string_view IPVersions[] = {"ivIPv4", "ivIPv6", "ivIPBoth"};
-constexpr std::string_view ConnectModes[] = {"cmNormal", "cmSysOper", "cmSysDBA", "cmSysASM", "cmSysBackup", "cmSysDG", "cmSysKM",
-                                             "cmSysBkp"};  // stands for cmSysBackup
+constexpr std::string_view ConnectModes[] = {"cmNormal", "cmSysOper", "cmSysDBA", "cmSysASM", "cmSysBackup",
+                                             "cmSysDG",  "cmSysKM",   "cmSysBkp"};  // stands for cmSysBackup
 constexpr std::string_view AuthenticationTypes[] = {"atBasic", "atBearerToken"};
 
 struct TRow {
@@ -99,7 +108,8 @@ std::string* PartOf(TDirectServerInfo& server, int code) {
 TOraConnectionStringBuilder::TOraConnectionStringBuilder(TGetProp getProp, TSetProp setProp)
     : TConnectionStringBuilder(std::move(getProp), std::move(setProp)) {
     for (const TRow& row : Rows) {
-        AddParam({PriorityOf(row.Code), row.Name, row.Aliases, row.Code, TypeOf(row), row.Default, row.EnumNames, row.EnumPrefix});
+        AddParam({PriorityOf(row.Code), row.Name, row.Aliases, row.Code, TypeOf(row), row.Default, row.EnumNames,
+                  row.EnumPrefix});
     }
 }
 
@@ -121,7 +131,8 @@ TVariant TOraConnectionStringBuilder::GetParamValue(const TConnectionStringParam
 void TOraConnectionStringBuilder::SetParamValue(const TConnectionStringParam& param, const TVariant& value) {
     TDirectServerInfo server;
     std::string* part = PartOf(server, param.PropCode);
-    if (param.PropCode == PropConnectMode && value.AsInt32() > cmSysKM) return SetProp(PropConnectMode, int32_t(cmSysBackup));
+    if (param.PropCode == PropConnectMode && value.AsInt32() > cmSysKM)
+        return SetProp(PropConnectMode, int32_t(cmSysBackup));
     if (!part && param.PropCode != PropIPVersion) return SetProp(param.PropCode, value);
     if (!GetProp(PropDirect).AsBool()) return;
     if (!part) return SetProp(param.PropCode, value);

@@ -29,7 +29,8 @@ void TOraCursor::SetPrefetchRows(uint32_t rows) {
     if (rows == prefetchRows_) return;
     prefetchRows_ = rows;
     if (!stmt_) return;
-    svcCtx_->Check(svcCtx_->API.OCIAttrSet1(stmt_, oci::HandleStmt, &rows, 0, oci::AttrPrefetchRows, svcCtx_->ErrorHandle()));
+    svcCtx_->Check(
+        svcCtx_->API.OCIAttrSet1(stmt_, oci::HandleStmt, &rows, 0, oci::AttrPrefetchRows, svcCtx_->ErrorHandle()));
 }
 
 void TOraCursor::FreeCursor() noexcept {

@@ -12,8 +12,8 @@ namespace lumaris {
 
 namespace {
 
-constexpr int32_t InlineLength = 31;       // longer texts go to the string heap
-constexpr int32_t MaxTextLength = 65533;   // lengths in records have 16 bits
+constexpr int32_t InlineLength = 31;      // longer texts go to the string heap
+constexpr int32_t MaxTextLength = 65533;  // lengths in records have 16 bits
 constexpr int32_t Utf8CharSize = 4;
 
 uint16_t SubDataTypeOf(uint16_t dbType) {
@@ -64,10 +64,14 @@ uint16_t TOCICommand::GetDefaultFieldType(uint16_t dbType, int32_t length, int32
     const uint16_t text = connection.UseUnicode ? fdtWideString : fdtString;
     const uint16_t memo = connection.UseUnicode ? fdtWideMemo : fdtMemo;
     switch (dbType) {
-        case dbtChar: case dbtVarchar2: case dbtNChar: case dbtNVarchar2:
-            return !longStrings && length > 255 ? memo : text;
+        case dbtChar:
+        case dbtVarchar2:
+        case dbtNChar:
+        case dbtNVarchar2: return !longStrings && length > 255 ? memo : text;
         case dbtNumber: break;
-        case dbtFloat: case dbtBinaryFloat: case dbtBinaryDouble: return fdtFloat;
+        case dbtFloat:
+        case dbtBinaryFloat:
+        case dbtBinaryDouble: return fdtFloat;
         case dbtDate: return AllAsText ? text : uint16_t(fdtDateTime);
         case dbtTimeStamp: return AllAsText || connection.TimeStampsAsText ? text : uint16_t(fdtTimeStamp);
         case dbtTimeStampTZ: return AllAsText || connection.TimeStampsAsText ? text : uint16_t(fdtTimeStampTZ);
@@ -75,24 +79,31 @@ uint16_t TOCICommand::GetDefaultFieldType(uint16_t dbType, int32_t length, int32
         case dbtIntervalYM: return AllAsText || connection.IntervalsAsText ? text : uint16_t(fdtIntervalYM);
         case dbtIntervalDS: return AllAsText || connection.IntervalsAsText ? text : uint16_t(fdtIntervalDS);
         case dbtBlob: return fdtOraBlob;
-        case dbtClob: case dbtNClob: return connection.UseUnicode && connection.UnicodeLobs ? fdtWideOraClob : fdtOraClob;
-        case dbtBFile: case dbtCFile: case dbtObject: case dbtReference: case dbtXML: case dbtAnyData: case dbtLabel:
-        case dbtUndefined:
-            return SubDataTypeOf(dbType);
+        case dbtClob:
+        case dbtNClob: return connection.UseUnicode && connection.UnicodeLobs ? fdtWideOraClob : fdtOraClob;
+        case dbtBFile:
+        case dbtCFile:
+        case dbtObject:
+        case dbtReference:
+        case dbtXML:
+        case dbtAnyData:
+        case dbtLabel:
+        case dbtUndefined: return SubDataTypeOf(dbType);
         case dbtLong: return memo;
         case dbtRaw: return AllAsText || RawAsText ? text : uint16_t(fdtVarBytes);
         case dbtLongRaw: return fdtBlob;
-        case dbtRowId: case dbtURowId: return text;
+        case dbtRowId:
+        case dbtURowId: return text;
         case dbtCursor: return fdtCursor;
         case dbtBoolean: return fdtBoolean;
         default: throw EError("Data type is not supported");
     }
 
     if (AllAsText || NumbersAsText) return text;
-    auto limit = [&](int32_t TNumberLimits::* member) {
+    auto limit = [&](int32_t TNumberLimits::*member) {
         return Limits.*member != -1 ? Limits.*member : connection.Limits.*member;
     };
-    auto fits = [&](TNumberLimits::TPair TNumberLimits::* member) {
+    auto fits = [&](TNumberLimits::TPair TNumberLimits::*member) {
         const auto& pair = (Limits.*member).Precision != -1 ? Limits.*member : connection.Limits.*member;
         return scale >= 0 && length <= pair.Precision && scale <= pair.Scale;
     };
@@ -120,7 +131,8 @@ void TOCIRecordSet::InternalInitFieldDescs() {
     uint32_t count = svcCtx->GetAttr(command.GetCursor()->GetOCIStmt(), oci::HandleStmt, oci::AttrParamCount);
     for (uint32_t position = 1; position <= count; ++position) DescribeColumn(position);
     PlanColumns();
-    bool hasLobs = std::any_of(columns_.begin(), columns_.end(), [](auto& column) { return IsLobType(column.Field->DataType); });
+    bool hasLobs =
+        std::any_of(columns_.begin(), columns_.end(), [](auto& column) { return IsLobType(column.Field->DataType); });
     constexpr size_t maxQueries = 1000;
     auto& lobQueries = command.Connection()->LobQueries;
     if (hasLobs && lobQueries.size() < maxQueries) lobQueries.insert(command.GetSQL());
@@ -129,7 +141,8 @@ void TOCIRecordSet::InternalInitFieldDescs() {
 void TOCIRecordSet::DescribeColumn(uint32_t position) {
     const TOCISvcCtx& svcCtx = *Command().CurrentSvcCtx();
     void* param = nullptr;
-    svcCtx.Check(svcCtx.API.OCIParamGet(Command().GetCursor()->GetOCIStmt(), oci::HandleStmt, svcCtx.ErrorHandle(), &param, position));
+    svcCtx.Check(svcCtx.API.OCIParamGet(Command().GetCursor()->GetOCIStmt(), oci::HandleStmt, svcCtx.ErrorHandle(),
+                                        &param, position));
     struct TFree {
         const TOciTable& API;
         void operator()(void* p) const { API.OCIDescriptorFree(p, oci::DescriptorParam); }
@@ -146,7 +159,8 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
     bool isNational = (type == 1 || type == 96 || type == 112) && get(oci::AttrCharsetForm) == 2;
     bool countsCharacters = false;
     switch (type) {
-        case 1: case 96:
+        case 1:
+        case 96:
             field.DBLength = int32_t(get(oci::AttrCharSize));
             countsCharacters = field.DBLength > 0;
             if (!countsCharacters) field.DBLength = int32_t(get(oci::AttrDataSize));
@@ -165,7 +179,9 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
             break;
         }
         case 11: field.DBLength = 18; break;
-        case 187: case 188: case 232: field.DBScale = int32_t(get(oci::AttrFractionPrecision)); break;
+        case 187:
+        case 188:
+        case 232: field.DBScale = int32_t(get(oci::AttrFractionPrecision)); break;
         case 189: field.DBLength = int32_t(get(oci::AttrPrecision)); break;
         case 190:
             field.DBLength = int32_t(get(oci::AttrPrecision));
@@ -185,8 +201,9 @@ void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) 
     field.Fixed = field.DBType == dbtChar || field.DBType == dbtNChar;
 
     const TFetchConverter* converter = GetFetchConverter(field.Name, field.DBType, field.DBLength, field.DBScale);
-    uint16_t type = converter ? converter->FetchDataType
-                              : command.GetDefaultFieldType(field.DBType, field.DBLength, field.DBScale, LongStringsAsString);
+    uint16_t type = converter
+                        ? converter->FetchDataType
+                        : command.GetDefaultFieldType(field.DBType, field.DBLength, field.DBScale, LongStringsAsString);
 
     const bool isWide = type == fdtWideString || type == fdtWideMemo;
     if (isWide) {
@@ -208,21 +225,29 @@ void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) 
         else if (type == fdtFMTBCD) length = std::min(length, 32), scale = std::min(scale, length);
     } else {
         switch (subType) {
-            case fdtString: case fdtFixedChar: case fdtFixedNChar: case fdtNString:
-                length = field.DBLength * (countsCharacters ? Utf8CharSize : 1);
-                break;
-            case fdtWideString: case fdtFixedWideChar:
+            case fdtString:
+            case fdtFixedChar:
+            case fdtFixedNChar:
+            case fdtNString: length = field.DBLength * (countsCharacters ? Utf8CharSize : 1); break;
+            case fdtWideString:
+            case fdtFixedWideChar:
                 length = field.DBLength * (countsCharacters ? 2 : 1);  // a character may take a pair
                 break;
-            case fdtFixedWideNChar: case fdtWideNString: length = field.DBLength; break;
+            case fdtFixedWideNChar:
+            case fdtWideNString: length = field.DBLength; break;
             case fdtVarBytes: length = type == fdtVarBytes ? field.DBLength : 2 * field.DBLength; break;
             case fdtURowId: length = field.DBLength > 8 ? int32_t(std::ceil(field.DBLength * 1.34)) : 18; break;
             case fdtRowId: length = 18; break;
-            case fdtDateTime: case fdtTimeStamp: case fdtTimeStampTZ: case fdtTimeStampLTZ: case fdtIntervalYM:
+            case fdtDateTime:
+            case fdtTimeStamp:
+            case fdtTimeStampTZ:
+            case fdtTimeStampLTZ:
+            case fdtIntervalYM:
             case fdtIntervalDS:
                 length = field.DBLength;
                 scale = field.DBScale;
-                if (type == fdtString || type == fdtWideString) length = 80;  // the longest form of the session's formats
+                if (type == fdtString || type == fdtWideString)
+                    length = 80;  // the longest form of the session's formats
                 break;
             default: break;
         }

@@ -3,8 +3,8 @@
 #include "base/Text.h"
 #include "oracle/Connection.h"
 #include "oracle/Lob.h"
-#include "oracle/ValueConverters.h"
 #include "oracle/RecordSet.h"
+#include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/Number.h"
 
@@ -21,7 +21,7 @@ constexpr int32_t LengthSize = sizeof(uint16_t);
 struct TOCIRecordSet::TRows {
     uint8_t* Records;  // the first one; the others follow `Stride` bytes apart
     size_t Stride;
-    uint8_t* Buffer;   // the rows of the fetch buffer
+    uint8_t* Buffer;  // the rows of the fetch buffer
     int32_t RowSize;
     uint32_t Count;
 
@@ -65,17 +65,24 @@ TOCIRecordSet::TColumn TOCIRecordSet::PlanColumn(const TQVFieldDesc& field) cons
         case fdtNumber: return {&field, oci::TypeVarNum, sizeof(TOCINumberValue)};
         case fdtDateTime: return {&field, oci::TypeDate, 7};
         case fdtSQLTimeStamp: return {&field, oci::TypeTimeStampBytes, 11, inBuffer, &T::StoreTimeStamps};
-        case fdtTimeStamp: case fdtTimeStampLTZ: return {&field, oci::TypeTimeStampBytes, 11};
+        case fdtTimeStamp:
+        case fdtTimeStampLTZ: return {&field, oci::TypeTimeStampBytes, 11};
         case fdtTimeStampTZ: return {&field, oci::TypeTimeStampTZBytes, 13};
         case fdtIntervalYM: return {&field, oci::TypeIntervalYMBytes, 5};
         case fdtIntervalDS: return {&field, oci::TypeIntervalDSBytes, 11};
         case fdtBoolean: return {&field, oci::TypeBoolean, 2};
-        case fdtMemo: case fdtWideMemo: return {&field, oci::TypeLong, InPieces};
+        case fdtMemo:
+        case fdtWideMemo: return {&field, oci::TypeLong, InPieces};
         case fdtBlob: return {&field, oci::TypeLongRaw, InPieces};
         case fdtOraBlob: return {&field, oci::TypeBlob, sizeof(void*), inBuffer, &T::StoreLobs};
-        case fdtOraClob: case fdtWideOraClob: return {&field, oci::TypeClob, sizeof(void*), inBuffer, &T::StoreLobs};
+        case fdtOraClob:
+        case fdtWideOraClob: return {&field, oci::TypeClob, sizeof(void*), inBuffer, &T::StoreLobs};
         case fdtCursor: return {&field, oci::TypeCursor, sizeof(void*), inBuffer, &T::StoreCursors};
-        case fdtObject: case fdtArray: case fdtTable: case fdtXML: case fdtAnyData: return {&field, oci::TypeObject, NullOnly};
+        case fdtObject:
+        case fdtArray:
+        case fdtTable:
+        case fdtXML:
+        case fdtAnyData: return {&field, oci::TypeObject, NullOnly};
         case fdtReference: return {&field, oci::TypeRef, NullOnly};
         case fdtBFile: return {&field, oci::TypeBFile, NullOnly};
         case fdtCFile: return {&field, oci::TypeCFile, NullOnly};
@@ -131,13 +138,17 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
     void* define = nullptr;
     command.Check(svcCtx.API.OCIDefineByPos(command.GetCursor()->GetOCIStmt(), &define, svcCtx.ErrorHandle(),
                                             uint32_t(field.ActualFieldNo), inPieces || nullOnly ? nullptr : value,
-                                            inPieces ? maxLongSize : nullOnly ? 0 : column.ValueSize, column.ExternalType,
-                                            record + field.NullOffset, inPieces ? nullptr : lengths, nullptr,
+                                            inPieces   ? maxLongSize
+                                            : nullOnly ? 0
+                                                       : column.ValueSize,
+                                            column.ExternalType, record + field.NullOffset,
+                                            inPieces ? nullptr : lengths, nullptr,
                                             inPieces ? oci::ModeDynamic : uint32_t(oci::ModeDefault)));
     if (inPieces) {
         column.FirstRecord = record;
         column.Stride = itemSize;
-        command.Check(svcCtx.API.OCIDefineDynamic(define, svcCtx.ErrorHandle(), &column, reinterpret_cast<void*>(&TakePiece)));
+        command.Check(
+            svcCtx.API.OCIDefineDynamic(define, svcCtx.ErrorHandle(), &column, reinterpret_cast<void*>(&TakePiece)));
     }
     uint32_t valueSkip = inBuffer ? uint32_t(rowSize_) : itemSize;
     command.Check(svcCtx.API.OCIDefineArrayOfStruct(define, svcCtx.ErrorHandle(), valueSkip, itemSize,
@@ -146,9 +157,11 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
         svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrLobPrefetchSize, uint32_t(command.LobPrefetchSize));
     }
     if (IsNationalType(field.SubDataType)) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetForm, uint8_t(2));
-    bool isWide = field.DataType == fdtWideString || field.DataType == fdtExtWideString || field.DataType == fdtWideMemo;
+    bool isWide =
+        field.DataType == fdtWideString || field.DataType == fdtExtWideString || field.DataType == fdtWideMemo;
     if (isWide) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetId, uint16_t(CharsetUtf16));
-    else if (svcCtx.Environment->Unicode) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetId, uint16_t(CharsetUtf8));
+    else if (svcCtx.Environment->Unicode)
+        svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetId, uint16_t(CharsetUtf8));
 }
 
 // Called inside the fetch, with room wanted for the next piece of a value.
@@ -188,7 +201,8 @@ uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
     }
     for (TColumn& column : columns_) DefineColumn(column, block);
     uint32_t count = command.FetchRows(block->ItemCount);
-    for (TColumn& column : columns_) if (column.Pieces) column.Pieces->Finish();
+    for (TColumn& column : columns_)
+        if (column.Pieces) column.Pieces->Finish();
     return count;
 }
 
@@ -224,7 +238,8 @@ void TOCIRecordSet::EndText(const TColumn& column, const TRows& rows) {
     for (uint32_t i = 0; i < rows.Count; ++i, record += rows.Stride) {
         uint8_t* text = field.Value(record);
         uint16_t length = field.IsNullIn(record) ? 0 : field.ValueLen(record);
-        if (trim) while (length && (text[length - 1] == ' ' || text[length - 1] == 0)) --length;
+        if (trim)
+            while (length && (text[length - 1] == ' ' || text[length - 1] == 0)) --length;
         text[length] = 0;
         field.SetValueLen(record, length);
     }
@@ -238,7 +253,8 @@ void TOCIRecordSet::EndWideText(const TColumn& column, const TRows& rows) {
         uint8_t* text = field.Value(record);
         uint16_t length = field.IsNullIn(record) ? 0 : field.ValueLen(record);
         auto last = [&] { return Load<char16_t>(text + 2 * (length - 1)); };
-        if (trim) while (length && (last() == u' ' || last() == 0)) --length;
+        if (trim)
+            while (length && (last() == u' ' || last() == 0)) --length;
         Store<char16_t>(text + 2 * length, 0);
         field.SetValueLen(record, length);
     }
@@ -248,62 +264,77 @@ void TOCIRecordSet::StoreHeapText(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
     const bool trim = RightTrimText(field.Fixed);
     TStringHeap& heap = StringHeap();
-    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
-        uint16_t length = Load<uint16_t>(value - LengthSize);
-        std::string_view text = AsText({value, length});
-        Store<char*>(field.Value(record), trim ? heap.AllocTrimmedStr(text, length) : heap.AllocStr(text));
-        field.SetValueLen(record, length);
-    }, [&](uint8_t* record) { field.SetValueLen(record, 0); });
+    rows.ForEach(
+        column,
+        [&](uint8_t* record, const uint8_t* value) {
+            uint16_t length = Load<uint16_t>(value - LengthSize);
+            std::string_view text = AsText({value, length});
+            Store<char*>(field.Value(record), trim ? heap.AllocTrimmedStr(text, length) : heap.AllocStr(text));
+            field.SetValueLen(record, length);
+        },
+        [&](uint8_t* record) { field.SetValueLen(record, 0); });
 }
 
 void TOCIRecordSet::StoreHeapWideText(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
     const bool trim = RightTrimText(field.Fixed);
     TStringHeap& heap = StringHeap();
-    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
-        uint16_t length = Load<uint16_t>(value - LengthSize);
-        // The buffer's rows and values begin at even places.
-        std::u16string_view text(reinterpret_cast<const char16_t*>(value), length);
-        Store<char*>(field.Value(record), trim ? heap.AllocTrimmedWideStr(text, length) : heap.AllocWideStr(text));
-        field.SetValueLen(record, length);
-    }, [&](uint8_t* record) { field.SetValueLen(record, 0); });
+    rows.ForEach(
+        column,
+        [&](uint8_t* record, const uint8_t* value) {
+            uint16_t length = Load<uint16_t>(value - LengthSize);
+            // The buffer's rows and values begin at even places.
+            std::u16string_view text(reinterpret_cast<const char16_t*>(value), length);
+            Store<char*>(field.Value(record), trim ? heap.AllocTrimmedWideStr(text, length) : heap.AllocWideStr(text));
+            field.SetValueLen(record, length);
+        },
+        [&](uint8_t* record) { field.SetValueLen(record, 0); });
 }
 
 void TOCIRecordSet::StoreHeapBytes(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
     TStringHeap& heap = StringHeap();
-    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
-        uint16_t length = Load<uint16_t>(value - LengthSize);
-        char* bytes = heap.NewBuf(length);
-        if (length) std::memcpy(bytes, value, length);
-        Store<char*>(field.Value(record), bytes);
-        field.SetValueLen(record, length);
-    }, [&](uint8_t* record) { field.SetValueLen(record, 0); });
+    rows.ForEach(
+        column,
+        [&](uint8_t* record, const uint8_t* value) {
+            uint16_t length = Load<uint16_t>(value - LengthSize);
+            char* bytes = heap.NewBuf(length);
+            if (length) std::memcpy(bytes, value, length);
+            Store<char*>(field.Value(record), bytes);
+            field.SetValueLen(record, length);
+        },
+        [&](uint8_t* record) { field.SetValueLen(record, 0); });
 }
 
 void TOCIRecordSet::StoreTimeStamps(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
-    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
-        TByteView bytes(value, Load<uint16_t>(value - LengthSize));
-        TSQLTimeStamp stamp;
-        try {
-            stamp = OraDateToSQLTimeStamp(bytes);
-        } catch (const EConvertError&) {
-            // A date before the common era, or a damaged one. Its fields stand in the record
-            // as they are: whoever reads this row finds out, and nobody else.
-            TDateTimeFields f = GetDateTimeFields(bytes);
-            stamp = {int16_t(f.Year), uint16_t(f.Month), uint16_t(f.Day), uint16_t(f.Hour), uint16_t(f.Minute),
-                     uint16_t(f.Second), f.Nanoseconds / 1000};
-        }
-        Store<TSQLTimeStamp>(field.Value(record), stamp);
-    }, [&](uint8_t* record) { Store<TSQLTimeStamp>(field.Value(record), {}); });
+    rows.ForEach(
+        column,
+        [&](uint8_t* record, const uint8_t* value) {
+            TByteView bytes(value, Load<uint16_t>(value - LengthSize));
+            TSQLTimeStamp stamp;
+            try {
+                stamp = OraDateToSQLTimeStamp(bytes);
+            } catch (const EConvertError&) {
+                // A date before the common era, or a damaged one. Its fields stand in the record
+                // as they are: whoever reads this row finds out, and nobody else.
+                TDateTimeFields f = GetDateTimeFields(bytes);
+                stamp = {int16_t(f.Year),    uint16_t(f.Month),  uint16_t(f.Day),     uint16_t(f.Hour),
+                         uint16_t(f.Minute), uint16_t(f.Second), f.Nanoseconds / 1000};
+            }
+            Store<TSQLTimeStamp>(field.Value(record), stamp);
+        },
+        [&](uint8_t* record) { Store<TSQLTimeStamp>(field.Value(record), {}); });
 }
 
 void TOCIRecordSet::StoreCurrency(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
-    rows.ForEach(column, [&](uint8_t* record, const uint8_t* value) {
-        Store<int64_t>(field.Value(record), NumberToTenThousandths(OCINumberBytes(value)));
-    }, [&](uint8_t* record) { Store<int64_t>(field.Value(record), 0); });
+    rows.ForEach(
+        column,
+        [&](uint8_t* record, const uint8_t* value) {
+            Store<int64_t>(field.Value(record), NumberToTenThousandths(OCINumberBytes(value)));
+        },
+        [&](uint8_t* record) { Store<int64_t>(field.Value(record), 0); });
 }
 
 void TOCIRecordSet::StoreDecimals(const TColumn& column, const TRows& rows) {
@@ -320,26 +351,32 @@ void TOCIRecordSet::StoreLobs(const TColumn& column, const TRows& rows) {
     const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
     TLobType type = field.DataType == fdtOraBlob ? ltBlob : field.SubDataType == fdtNClob ? ltNClob : ltClob;
     const bool readNow = Command().LobsInMemory && !deferLobs_;
-    rows.ForEach(column, [&](uint8_t* record, uint8_t* value) {
-        auto lob = MakeRef<TOraLob>(svcCtx, type, field.DataType == fdtWideOraClob);
-        lob->AdoptLocator(Load<void*>(value));
-        Store<void*>(value, nullptr);
-        if (readNow) lob->ReadLob();
-        else lob->NeedRead();
-        SetSlotObject(field.Value(record), std::move(lob));
-    }, [](uint8_t*) {});
+    rows.ForEach(
+        column,
+        [&](uint8_t* record, uint8_t* value) {
+            auto lob = MakeRef<TOraLob>(svcCtx, type, field.DataType == fdtWideOraClob);
+            lob->AdoptLocator(Load<void*>(value));
+            Store<void*>(value, nullptr);
+            if (readNow) lob->ReadLob();
+            else lob->NeedRead();
+            SetSlotObject(field.Value(record), std::move(lob));
+        },
+        [](uint8_t*) {});
 }
 
 void TOCIRecordSet::StoreCursors(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
-    rows.ForEach(column, [&](uint8_t* record, uint8_t* value) {
-        auto cursor = MakeRef<TOraCursor>();
-        cursor->Init(Command().CurrentSvcCtx());
-        cursor->AdoptStmt(Load<void*>(value));
-        Store<void*>(value, nullptr);
-        cursor->State = csExecuted;
-        SetSlotObject(field.Value(record), std::move(cursor));
-    }, [](uint8_t*) {});
+    rows.ForEach(
+        column,
+        [&](uint8_t* record, uint8_t* value) {
+            auto cursor = MakeRef<TOraCursor>();
+            cursor->Init(Command().CurrentSvcCtx());
+            cursor->AdoptStmt(Load<void*>(value));
+            Store<void*>(value, nullptr);
+            cursor->State = csExecuted;
+            SetSlotObject(field.Value(record), std::move(cursor));
+        },
+        [](uint8_t*) {});
 }
 
 }  // namespace lumaris

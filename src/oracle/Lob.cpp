@@ -87,10 +87,9 @@ void TOraLob::CreateTemporary() {
     constexpr uint16_t durationSession = 10;
     void* locator = GetOCILobLocator();
     auto lock = svcCtx_->Lock();
-    svcCtx_->Check(svcCtx_->API.OCILobCreateTemporary(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator, 0,
-                                                      type_ == ltNClob ? FormNational : FormImplicit,
-                                                      type_ == ltBlob ? temporaryBlob : temporaryClob, true,
-                                                      durationSession));
+    svcCtx_->Check(svcCtx_->API.OCILobCreateTemporary(
+        svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator, 0, type_ == ltNClob ? FormNational : FormImplicit,
+        type_ == ltBlob ? temporaryBlob : temporaryClob, true, durationSession));
     isTemporary_ = true;
 }
 
@@ -116,8 +115,8 @@ void TOraLob::ReadLob() {
     uint32_t amount = request;
     for (uint64_t offset = 1; amount == request;) {
         CheckSize(offset);
-        int32_t status = svcCtx_->API.OCILobRead(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, &amount, uint32_t(offset),
-                                                 buffer.get(), uint32_t(ReadSize), nullptr, nullptr,
+        int32_t status = svcCtx_->API.OCILobRead(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, &amount,
+                                                 uint32_t(offset), buffer.get(), uint32_t(ReadSize), nullptr, nullptr,
                                                  isText ? CharsetUtf16 : 0, form);
         if (status == oci::NoData) break;
         if (status != oci::NeedData) svcCtx_->Check(status);
@@ -148,9 +147,9 @@ void TOraLob::WriteLob() {
     CheckSize(bytes.size());
     uint32_t amount = uint32_t(type_ != ltBlob && IsUnicode() ? bytes.size() / 2 : bytes.size());
     constexpr uint8_t onePiece = 0;
-    svcCtx_->Check(svcCtx_->API.OCILobWrite(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, &amount, 1,
-                                            const_cast<uint8_t*>(bytes.data()), uint32_t(bytes.size()), onePiece, nullptr,
-                                            nullptr, Charset(), type_ == ltNClob ? FormNational : FormImplicit));
+    svcCtx_->Check(svcCtx_->API.OCILobWrite(
+        svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, &amount, 1, const_cast<uint8_t*>(bytes.data()),
+        uint32_t(bytes.size()), onePiece, nullptr, nullptr, Charset(), type_ == ltNClob ? FormNational : FormImplicit));
 }
 
 }  // namespace lumaris

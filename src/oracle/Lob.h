@@ -32,10 +32,18 @@ public:
     void NeedRead() { needRead_ = true; }
 
     TRef<TBlob> CreateClone() const override { return MakeRef<TOraLob>(svcCtx_, type_, IsUnicode()); }
-    void CheckValue() override { if (needRead_) ReadLob(); }
+    void CheckValue() override {
+        if (needRead_) ReadLob();
+    }
     void FreeLob() override;  // the contents stay
-    uint64_t GetSize() override { CheckValue(); return TBlob::GetSize(); }
-    void Clear() override { needRead_ = false; TBlob::Clear(); }
+    uint64_t GetSize() override {
+        CheckValue();
+        return TBlob::GetSize();
+    }
+    void Clear() override {
+        needRead_ = false;
+        TBlob::Clear();
+    }
     void Truncate(uint64_t size) override;
     void Disconnect() override;
 

@@ -66,9 +66,18 @@ const TFetchRule FetchRules[] = {
     {{dbtVarchar2, dbtNVarchar2}, {fdtString, fdtWideString}, 0},
     {{dbtNChar}, {fdtString, fdtFixedChar, fdtFixedNChar}, fdtString},
     {{dbtNChar}, {fdtWideString, fdtFixedWideChar, fdtFixedWideNChar}, fdtWideString},
-    {{dbtNumber}, {fdtBoolean, fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64}, fdtInt16, {1, 4, 0, 0}},
-    {{dbtNumber}, {fdtBoolean, fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64}, fdtInt32, {5, 9, 0, 0}},
-    {{dbtNumber}, {fdtBoolean, fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64}, fdtInt64, {10, 18, 0, 0}},
+    {{dbtNumber},
+     {fdtBoolean, fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64},
+     fdtInt16,
+     {1, 4, 0, 0}},
+    {{dbtNumber},
+     {fdtBoolean, fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64},
+     fdtInt32,
+     {5, 9, 0, 0}},
+    {{dbtNumber},
+     {fdtBoolean, fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64},
+     fdtInt64,
+     {10, 18, 0, 0}},
     // More digits than an integer holds, or a fraction: converted value by value.
     {{dbtNumber}, {fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64}, fdtNumber},
     {{dbtNumber}, {fdtFloat, fdtCurrency, fdtSingle}, fdtFloat},
@@ -122,7 +131,8 @@ TOraConverterManager::TOraConverterManager() {
 
 uint16_t TOraConverterManager::GetDBType(uint16_t type, bool isNational) {
     switch (type) {
-        case 1: case 97: return isNational ? dbtNVarchar2 : dbtVarchar2;
+        case 1:
+        case 97: return isNational ? dbtNVarchar2 : dbtVarchar2;
         case 2: return dbtNumber;
         case 3: return dbtInteger;
         case 4: return dbtFloat;
@@ -136,7 +146,8 @@ uint16_t TOraConverterManager::GetDBType(uint16_t type, bool isNational) {
         case 96: return isNational ? dbtNChar : dbtChar;
         case 100: return dbtBinaryFloat;
         case 101: return dbtBinaryDouble;
-        case 102: case 116: return dbtCursor;
+        case 102:
+        case 116: return dbtCursor;
         case 104: return dbtURowId;
         case 106: return dbtLabel;
         case 108: return dbtObject;

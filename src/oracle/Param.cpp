@@ -23,7 +23,8 @@ constexpr int32_t MaxOutputLength = 32767;  // of a text in PL/SQL
 // The server keeps one parsed form of a statement for each of these sizes of a single
 // value, so values of any length up to the next one bind alike.
 int32_t RoundSize(int32_t size) {
-    for (int32_t step : {32, 128, 2000, 4000}) if (size <= step) return step;
+    for (int32_t step : {32, 128, 2000, 4000})
+        if (size <= step) return step;
     return size;
 }
 
@@ -58,7 +59,8 @@ TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
         case fdtFixedChar: return {oci::TypeFixedChar, size, true};
         case fdtWideString: return {oci::TypeChar, 2 * size, true};
         case fdtFixedWideChar: return {oci::TypeFixedChar, 2 * size, true};
-        case fdtBytes: case fdtVarBytes: return {oci::TypeRaw, size, true};
+        case fdtBytes:
+        case fdtVarBytes: return {oci::TypeRaw, size, true};
         case fdtInt8: return {oci::TypeInteger, 1};
         case fdtInt16: return {oci::TypeInteger, 2};
         case fdtInt32: return {oci::TypeInteger, 4};
@@ -67,21 +69,33 @@ TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
         case fdtUInt16: return {oci::TypeUnsigned, 2};
         case fdtUInt32: return {oci::TypeUnsigned, 4};
         case fdtUInt64: return {oci::TypeUnsigned, 8};
-        case fdtSingle: case fdtFloat: case fdtCurrency: {
+        case fdtSingle:
+        case fdtFloat:
+        case fdtCurrency: {
             bool binary = subDataType_ == fdtBinaryFloat || subDataType_ == fdtBinaryDouble;
             return {binary ? oci::TypeBinaryDouble : oci::TypeFloat, 8};
         }
-        case fdtBCD: case fdtFMTBCD: case fdtNumber: return {oci::TypeVarNum, sizeof(TOCINumberValue)};
-        case fdtDate: case fdtTime: case fdtDateTime: return {oci::TypeDate, 7};
-        case fdtSQLTimeStamp: case fdtTimeStamp: case fdtTimeStampLTZ: return {oci::TypeTimeStampBytes, 11, true};
-        case fdtSQLTimeStampOffset: case fdtTimeStampTZ: return {oci::TypeTimeStampTZBytes, 13, true};
+        case fdtBCD:
+        case fdtFMTBCD:
+        case fdtNumber: return {oci::TypeVarNum, sizeof(TOCINumberValue)};
+        case fdtDate:
+        case fdtTime:
+        case fdtDateTime: return {oci::TypeDate, 7};
+        case fdtSQLTimeStamp:
+        case fdtTimeStamp:
+        case fdtTimeStampLTZ: return {oci::TypeTimeStampBytes, 11, true};
+        case fdtSQLTimeStampOffset:
+        case fdtTimeStampTZ: return {oci::TypeTimeStampTZBytes, 13, true};
         case fdtIntervalYM: return {oci::TypeIntervalYMBytes, 5};
         case fdtIntervalDS: return {oci::TypeIntervalDSBytes, 11};
         case fdtBoolean: return {oci::TypeInteger, 4};
         case fdtBlob: return {oci::TypeLongRaw, 0};
-        case fdtMemo: case fdtWideMemo: return {oci::TypeLong, 0};
+        case fdtMemo:
+        case fdtWideMemo: return {oci::TypeLong, 0};
         case fdtOraBlob: return {oci::TypeBlob, sizeof(void*)};
-        case fdtOraClob: case fdtWideOraClob: case fdtNClob: return {oci::TypeClob, sizeof(void*)};
+        case fdtOraClob:
+        case fdtWideOraClob:
+        case fdtNClob: return {oci::TypeClob, sizeof(void*)};
         case fdtCursor: return {oci::TypeCursor, 0};
         case fdtBFile: return {oci::TypeBFile, 0};  // only NULL
         case fdtCFile: return {oci::TypeCFile, 0};
@@ -117,11 +131,13 @@ void TOraParamDesc::EnsureSize(size_t length, size_t limit) {
     Alloc();
     if (int32_t(length) <= capacity_) return;
     // Arrays grow by half at least, so that rising lengths don't copy them each time.
-    int32_t capacity = arraySize_ > 1 ? std::max(int32_t(length), capacity_ + capacity_ / 2) : RoundSize(int32_t(length));
+    int32_t capacity =
+        arraySize_ > 1 ? std::max(int32_t(length), capacity_ + capacity_ / 2) : RoundSize(int32_t(length));
     capacity = std::min(capacity, int32_t(limit));
     TForm form = FormOf(capacity);
     TBytes values(lengths_.size() * form.ItemSize);
-    for (size_t i = 0; i < lengths_.size(); ++i) std::memcpy(&values[i * form.ItemSize], Slot(int32_t(i)), form_.ItemSize);
+    for (size_t i = 0; i < lengths_.size(); ++i)
+        std::memcpy(&values[i * form.ItemSize], Slot(int32_t(i)), form_.ItemSize);
     values_ = std::move(values);
     form_ = form;
     capacity_ = capacity;
@@ -205,7 +221,9 @@ void TOraParamDesc::CreateValueObjects() {
         else if (IsLongType(dataType_)) object = MakeRef<TBlob>(dataType_ == fdtWideMemo);
         else if (dataType_ == fdtOraBlob) object = MakeRef<TOraLob>(svcCtx, ltBlob);
         // An environment that speaks UTF-16 takes no other text.
-        else object = MakeRef<TOraLob>(svcCtx, national_ ? ltNClob : ltClob, dataType_ == fdtWideOraClob || svcCtx->Environment->Unicode);
+        else
+            object = MakeRef<TOraLob>(svcCtx, national_ ? ltNClob : ltClob,
+                                      dataType_ == fdtWideOraClob || svcCtx->Environment->Unicode);
     }
 }
 
@@ -230,12 +248,14 @@ void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
             continue;
         }
         indicators_[i] = static_cast<TBlob&>(*objects_[i]).IsNull() ? -1 : 0;
-        if (IsLobType(dataType_)) Store<void*>(Slot(int32_t(i)), static_cast<TOraLob&>(*objects_[i]).GetOCILobLocator());
+        if (IsLobType(dataType_))
+            Store<void*>(Slot(int32_t(i)), static_cast<TOraLob&>(*objects_[i]).GetOCILobLocator());
     }
 }
 
 void TOraParamDesc::FreeLobs() {
-    for (auto& lob : objects_) if (lob) static_cast<TOraLob&>(*lob).FreeLob();
+    for (auto& lob : objects_)
+        if (lob) static_cast<TOraLob&>(*lob).FreeLob();
 }
 
 int32_t TOraParamDesc::GiveValue(void* context, void*, uint32_t item, uint32_t, void** buffer, uint32_t* length,
@@ -322,11 +342,17 @@ void TOraParamDesc::SetItemDateTime(int32_t index, TDateTime value) {
 
 void TOraParamDesc::ChooseDataType(const TVariant& value) {
     switch (value.Type()) {
-        case TVariantType::Int8: case TVariantType::Int16: case TVariantType::Int32:
-        case TVariantType::UInt8: case TVariantType::UInt16: return SetDataType(fdtInt32);
-        case TVariantType::UInt32: case TVariantType::Int64: return SetDataType(fdtInt64);
+        case TVariantType::Int8:
+        case TVariantType::Int16:
+        case TVariantType::Int32:
+        case TVariantType::UInt8:
+        case TVariantType::UInt16: return SetDataType(fdtInt32);
+        case TVariantType::UInt32:
+        case TVariantType::Int64: return SetDataType(fdtInt64);
         case TVariantType::UInt64: return SetDataType(fdtUInt64);
-        case TVariantType::Single: case TVariantType::Double: case TVariantType::Currency: return SetDataType(fdtFloat);
+        case TVariantType::Single:
+        case TVariantType::Double:
+        case TVariantType::Currency: return SetDataType(fdtFloat);
         case TVariantType::Date: return SetDataType(fdtDateTime);
         case TVariantType::Text: return SetDataType(fdtString);
         case TVariantType::WideText: return SetDataType(fdtWideString);
@@ -339,20 +365,29 @@ void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
     if (!value.HasValue()) return SetItemNull(index, true);
     if (dataType_ == fdtUnknown) ChooseDataType(value);
     switch (dataType_) {
-        case fdtString: case fdtFixedChar:
+        case fdtString:
+        case fdtFixedChar:
             if (auto text = value.Get<std::string>()) return SetItemText(index, *text);
             return SetItemText(index, value.AsText());
-        case fdtWideString: case fdtFixedWideChar:
+        case fdtWideString:
+        case fdtFixedWideChar:
             if (auto text = value.Get<std::u16string>()) return SetItemWideText(index, *text);
             return SetItemWideText(index, Utf8ToUtf16(value.AsText()));
-        case fdtBytes: case fdtVarBytes: return SetItemBytes(index, value.AsBytes());
-        case fdtInt8: case fdtInt16: case fdtInt32: case fdtInt64:
-        case fdtUInt8: case fdtUInt16: case fdtUInt32: {
+        case fdtBytes:
+        case fdtVarBytes: return SetItemBytes(index, value.AsBytes());
+        case fdtInt8:
+        case fdtInt16:
+        case fdtInt32:
+        case fdtInt64:
+        case fdtUInt8:
+        case fdtUInt16:
+        case fdtUInt32: {
             int64_t number = value.AsInt64();
             Alloc();
             int bits = 8 * form_.ItemSize;
             bool isSigned = form_.ExternalType == oci::TypeInteger;
-            if (bits < 64 && (isSigned ? number != number << (64 - bits) >> (64 - bits) : number < 0 || number >> bits)) {
+            if (bits < 64 &&
+                (isSigned ? number != number << (64 - bits) >> (64 - bits) : number < 0 || number >> bits)) {
                 throw EConvertError("Cannot convert type");
             }
             return SetItem(index, &number, form_.ItemSize);
@@ -361,18 +396,26 @@ void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
             uint64_t number = value.AsUInt64();
             return SetItem(index, &number, sizeof number);
         }
-        case fdtSingle: case fdtFloat: case fdtCurrency: return SetItemFloat(index, value.AsDouble());
-        case fdtBCD: case fdtFMTBCD: case fdtNumber: {
+        case fdtSingle:
+        case fdtFloat:
+        case fdtCurrency: return SetItemFloat(index, value.AsDouble());
+        case fdtBCD:
+        case fdtFMTBCD:
+        case fdtNumber: {
             TOCINumberValue number = ToNumber(value);
             return SetItem(index, &number, sizeof number);
         }
-        case fdtDate: case fdtTime: case fdtDateTime:
+        case fdtDate:
+        case fdtTime:
+        case fdtDateTime:
             if (value.Is<TDateTime>()) return SetItemDateTime(index, *value.Get<TDateTime>());
             if (value.Is<double>()) return SetItemDateTime(index, {value.AsDouble()});
             return SetItemDateTime(index, ToDateTime(ToTimeStamp(value)));
-        case fdtSQLTimeStamp: case fdtTimeStamp: case fdtTimeStampLTZ:
-            return SetItemSQLTimeStamp(index, ToTimeStamp(value));
-        case fdtSQLTimeStampOffset: case fdtTimeStampTZ: {
+        case fdtSQLTimeStamp:
+        case fdtTimeStamp:
+        case fdtTimeStampLTZ: return SetItemSQLTimeStamp(index, ToTimeStamp(value));
+        case fdtSQLTimeStampOffset:
+        case fdtTimeStampTZ: {
             TSQLTimeStampOffset stamp;
             if (value.Is<TSQLTimeStampOffset>()) stamp = *value.Get<TSQLTimeStampOffset>();
             else stamp.Time = ToTimeStamp(value);
@@ -380,7 +423,8 @@ void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
             TDateTimeBytes bytes = SQLTimeStampOffsetToOraDate(stamp);
             return SetItemWithLength(index, bytes.Bytes, bytes.Length, bytes.Length);
         }
-        case fdtIntervalYM: case fdtIntervalDS: {
+        case fdtIntervalYM:
+        case fdtIntervalDS: {
             TOCIInterval interval(dataType_ == fdtIntervalYM ? itYearToMonth : itDayToSecond);
             interval.FromText(value.AsText());
             return SetItem(index, interval.Bytes().data(), interval.Bytes().size());
@@ -409,13 +453,16 @@ TVariant TOraParamDesc::GetItemValue(int32_t index) {
     size_t length = lengths_.empty() ? 0 : lengths_[index];
     TByteView bytes(slot, length);
     switch (dataType_) {
-        case fdtString: case fdtFixedChar: return AsText(bytes);
-        case fdtWideString: case fdtFixedWideChar: {
+        case fdtString:
+        case fdtFixedChar: return AsText(bytes);
+        case fdtWideString:
+        case fdtFixedWideChar: {
             std::u16string text(length, u'\0');
             std::memcpy(text.data(), slot, 2 * length);
             return text;
         }
-        case fdtBytes: case fdtVarBytes: return TBytes(bytes.begin(), bytes.end());
+        case fdtBytes:
+        case fdtVarBytes: return TBytes(bytes.begin(), bytes.end());
         case fdtInt8: return Load<int8_t>(slot);
         case fdtInt16: return Load<int16_t>(slot);
         case fdtInt32: return Load<int32_t>(slot);
@@ -425,16 +472,25 @@ TVariant TOraParamDesc::GetItemValue(int32_t index) {
         case fdtUInt32: return Load<uint32_t>(slot);
         case fdtUInt64: return Load<uint64_t>(slot);
         case fdtSingle: return float(Load<double>(slot));
-        case fdtFloat: case fdtCurrency: return Load<double>(slot);
-        case fdtBCD: case fdtFMTBCD: case fdtNumber: return TOCINumber::ToBCD(OCINumberBytes(slot));
-        case fdtDate: case fdtTime: case fdtDateTime: return OraDateToDateTime(slot);
-        case fdtSQLTimeStamp: case fdtTimeStamp: case fdtTimeStampLTZ: return OraDateToSQLTimeStamp(bytes);
-        case fdtSQLTimeStampOffset: case fdtTimeStampTZ: return OraDateToSQLTimeStampOffset(bytes);
-        case fdtIntervalYM: case fdtIntervalDS:
-            return IntervalToText({slot, size_t(form_.ItemSize)});
+        case fdtFloat:
+        case fdtCurrency: return Load<double>(slot);
+        case fdtBCD:
+        case fdtFMTBCD:
+        case fdtNumber: return TOCINumber::ToBCD(OCINumberBytes(slot));
+        case fdtDate:
+        case fdtTime:
+        case fdtDateTime: return OraDateToDateTime(slot);
+        case fdtSQLTimeStamp:
+        case fdtTimeStamp:
+        case fdtTimeStampLTZ: return OraDateToSQLTimeStamp(bytes);
+        case fdtSQLTimeStampOffset:
+        case fdtTimeStampTZ: return OraDateToSQLTimeStampOffset(bytes);
+        case fdtIntervalYM:
+        case fdtIntervalDS: return IntervalToText({slot, size_t(form_.ItemSize)});
         case fdtBoolean: return Load<int32_t>(slot) != 0;
         case fdtCursor: return objects_.empty() ? TVariant() : TVariant(objects_[index]);
-        case fdtBFile: case fdtCFile: throw EError("unsupported value type");
+        case fdtBFile:
+        case fdtCFile: throw EError("unsupported value type");
         default: break;
     }
     if (!IsObjectValue() || !objects_[index]) return {};

@@ -46,13 +46,13 @@ public:
 
     // Each REQUIRES the data type it is for. Texts and bytes longer than the size make
     // room; above 65534 bytes they raise EError.
-    void SetItemText(int32_t index, std::string_view text);           // fdtString, fdtFixedChar
-    void SetItemWideText(int32_t index, std::u16string_view text);    // fdtWideString, fdtFixedWideChar
-    void SetItemBytes(int32_t index, TByteView bytes);                // fdtBytes, fdtVarBytes
+    void SetItemText(int32_t index, std::string_view text);         // fdtString, fdtFixedChar
+    void SetItemWideText(int32_t index, std::u16string_view text);  // fdtWideString, fdtFixedWideChar
+    void SetItemBytes(int32_t index, TByteView bytes);              // fdtBytes, fdtVarBytes
     void SetItemInt64(int32_t index, int64_t value) { SetItem(index, &value, sizeof value); }  // fdtInt64
     void SetItemFloat(int32_t index, double value) { SetItem(index, &value, sizeof value); }   // fdtFloat
     void SetItemSQLTimeStamp(int32_t index, const TSQLTimeStamp& value);  // fdtSQLTimeStamp, fdtTimeStamp
-    void SetItemDateTime(int32_t index, TDateTime value);             // fdtDate, fdtTime, fdtDateTime
+    void SetItemDateTime(int32_t index, TDateTime value);                 // fdtDate, fdtTime, fdtDateTime
 
     // An index-by table of PL/SQL: the array is one value.
     bool IsTable = false;
@@ -79,7 +79,7 @@ private:
     void ChooseDataType(const TVariant& value);
     TOraCursor& ItemCursor(int32_t index);
     void TrimFixedText(bool all);  // of output values; else behind the size only
-    void FreeLobs();  // on the server; the values stay
+    void FreeLobs();               // on the server; the values stay
     // Brings what the objects say into slots and indicators, before a bind.
     void PrepareObjects(const TSvcCtxRef& svcCtx);
     // Called while the statement runs, for long values.

@@ -53,9 +53,7 @@ void TOraParamDataTypeDetector::Detect(TOCICommand& command, const std::string& 
         isRead_ = true;  // a statement that can't be read isn't tried again
         try {
             ReadStatement(command);
-        } catch (const EError&) {
-            items_.clear();
-        }
+        } catch (const EError&) { items_.clear(); }
     }
     for (const TItem& item : items_) {
         if (item.ParamName != paramName || !item.DataType) continue;

@@ -53,12 +53,14 @@ public:
     int32_t Ask(const std::string& name) {
         constexpr uint8_t byName = 1;
         TOCIText text(name, svcCtx_.Environment->Unicode);
-        return svcCtx_.API.OCIDescribeAny(svcCtx_.Handle(), svcCtx_.ErrorHandle(), text.Data(), text.Size(), byName, 0, 0,
-                                          handle_.Get());
+        return svcCtx_.API.OCIDescribeAny(svcCtx_.Handle(), svcCtx_.ErrorHandle(), text.Data(), text.Size(), byName, 0,
+                                          0, handle_.Get());
     }
     void* Result() const { return svcCtx_.GetHandleAttr(handle_.Get(), oci::HandleDescribe, oci::AttrParam); }
 
-    uint32_t Get(void* param, oci::TAttribute attribute) const { return svcCtx_.GetAttr(param, oci::DescriptorParam, attribute); }
+    uint32_t Get(void* param, oci::TAttribute attribute) const {
+        return svcCtx_.GetAttr(param, oci::DescriptorParam, attribute);
+    }
     std::string GetText(void* param, oci::TAttribute attribute) const {
         return svcCtx_.GetTextAttr(param, oci::DescriptorParam, attribute);
     }
@@ -170,9 +172,10 @@ void TOCICommand::DescribeProc(const std::string& name, int overload) {
             type = describer.Get(argument, oci::AttrDataType);
         }
         bool hasSize = describer.Get(argument, oci::AttrParamType) == oci::KindArgument;
-        SetArgumentType(param, type, {hasSize ? int32_t(describer.Get(argument, oci::AttrDataSize)) : 0,
-                                      hasSize ? int32_t(int16_t(describer.Get(argument, oci::AttrPrecision))) : 0,
-                                      hasSize ? int32_t(int8_t(describer.Get(argument, oci::AttrScale))) : 0});
+        SetArgumentType(param, type,
+                        {hasSize ? int32_t(describer.Get(argument, oci::AttrDataSize)) : 0,
+                         hasSize ? int32_t(int16_t(describer.Get(argument, oci::AttrPrecision))) : 0,
+                         hasSize ? int32_t(int8_t(describer.Get(argument, oci::AttrScale))) : 0});
         if (type == 1 || type == 96) param.SetNational(describer.Get(argument, oci::AttrCharsetForm) == 2);
     }
 }
@@ -201,14 +204,19 @@ void TOCICommand::SetArgumentType(TOraParamDesc& param, uint32_t type, const TAr
         }
         case 3: set(fdtInt32, fdtInt32); break;
         case 8: set(wide ? fdtWideMemo : fdtMemo); break;
-        case 11: case 104: set(wide ? fdtWideString : fdtString); param.SetSize(19); break;
+        case 11:
+        case 104:
+            set(wide ? fdtWideString : fdtString);
+            param.SetSize(19);
+            break;
         case 12: set(fdtDateTime); break;
         case 23: set(fdtVarBytes); break;
         case 24: set(fdtBlob); break;
         case 96: set(wide ? fdtFixedWideChar : fdtFixedChar); break;
         case 100: set(fdtFloat, fdtBinaryFloat); break;
         case 101: set(fdtFloat, fdtBinaryDouble); break;
-        case 102: case 116: set(fdtCursor); break;
+        case 102:
+        case 116: set(fdtCursor); break;
         case 108: set(fdtObject); break;
         case 110: set(fdtReference); break;
         case 112: set(fdtOraClob); break;

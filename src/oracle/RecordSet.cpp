@@ -17,7 +17,8 @@ const TOraTypeRules& TOraTypeRules::Instance() {
 int32_t TOraTypeRules::GetBufferSize(uint16_t dataType, int32_t length) const {
     switch (dataType) {
         case fdtDateTime: return 7;
-        case fdtTimeStamp: case fdtTimeStampLTZ: return 2 + 11;
+        case fdtTimeStamp:
+        case fdtTimeStampLTZ: return 2 + 11;
         case fdtTimeStampTZ: return 2 + 13;
         case fdtIntervalYM: return 5;
         case fdtIntervalDS: return 11;
@@ -36,7 +37,8 @@ uint16_t TOCIRecordSet::GetGenericDataType(uint16_t dataType) const {
     switch (dataType) {
         case fdtOraBlob: return fdtBlob;
         case fdtOraClob: return fdtMemo;
-        case fdtWideOraClob: case fdtNClob: return fdtWideMemo;
+        case fdtWideOraClob:
+        case fdtNClob: return fdtWideMemo;
         default: return dataType;
     }
 }
@@ -54,7 +56,8 @@ TOCIRecordSet::~TOCIRecordSet() {
 
 void TOCIRecordSet::SetProp(int code, const TVariant& value) {
     switch (code) {
-        case 36: case 92: Command().SetProp(code, value); break;
+        case 36:
+        case 92: Command().SetProp(code, value); break;
         case 1003: unprepareAfterFetch_ = value.AsBool(); break;
         case 1007: deferLobs_ = value.AsBool(); break;
         default: TQVRecordSet::SetProp(code, value);
@@ -157,9 +160,12 @@ void TOCIRecordSet::PutDateToBuf(uint8_t* slot, const void* source, bool hasPare
     }
 }
 
-TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind, bool useRollback) {
+TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind,
+                                         bool useRollback) {
     switch (kind.DataType) {
-        case fdtTimeStamp: case fdtTimeStampTZ: case fdtTimeStampLTZ: return OraDateToSQLTimeStamp({data, length});
+        case fdtTimeStamp:
+        case fdtTimeStampTZ:
+        case fdtTimeStampLTZ: return OraDateToSQLTimeStamp({data, length});
         case fdtNumber: return TOCINumber::ToReal(OCINumberBytes(data));
         case fdtIntervalYM: return IntervalToText({data, 5});
         case fdtIntervalDS: return IntervalToText({data, 11});

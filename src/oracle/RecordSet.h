@@ -49,7 +49,8 @@ public:
 
     void GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const override;
     void PutDateToBuf(uint8_t* slot, const void* source, bool hasParent, TDateFormat format) const override;
-    TVariant GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind, bool useRollback = false) override;
+    TVariant GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind,
+                              bool useRollback = false) override;
 
 protected:
     void InternalPrepare() override;
@@ -74,7 +75,7 @@ private:
     struct TColumn {
         const TQVFieldDesc* Field;
         uint16_t ExternalType;
-        int32_t ValueSize;       // InPieces, NullOnly or bytes
+        int32_t ValueSize;          // InPieces, NullOnly or bytes
         int32_t BufferOffset = -1;  // in a row of the fetch buffer: a 2-byte length and the value
         TConvert Convert = nullptr;
         // Of a column that comes in pieces, while its rows are fetched.
@@ -87,8 +88,8 @@ private:
             return ExternalType == oci::TypeBlob || ExternalType == oci::TypeClob || ExternalType == oci::TypeCursor;
         }
     };
-    static int32_t TakePiece(void* context, void* define, uint32_t row, void** buffer, uint32_t** length, uint8_t* piece,
-                             void** indicator, uint16_t** code) noexcept;
+    static int32_t TakePiece(void* context, void* define, uint32_t row, void** buffer, uint32_t** length,
+                             uint8_t* piece, void** indicator, uint16_t** code) noexcept;
 
     void DescribeColumn(uint32_t position);
     void ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) const;
@@ -109,8 +110,8 @@ private:
     void StoreCursors(const TColumn& column, const TRows& rows);
 
     std::vector<TColumn> columns_;
-    int32_t rowSize_ = 0;      // of the fetch buffer; 0: none is needed
-    TBytes fetchBuffer_;       // FetchRows rows
+    int32_t rowSize_ = 0;  // of the fetch buffer; 0: none is needed
+    TBytes fetchBuffer_;   // FetchRows rows
     bool unprepareAfterFetch_ = false;
     bool deferLobs_ = false;
 };

@@ -74,7 +74,9 @@ void TOCIConnection::SetProp(int code, const TVariant& value) {
     if (!found) return TQVConnection::SetProp(code, value);
     if (!changed || !Connected) return;
     switch (code) {
-        case 1042: case 1043: case 1058: Disconnect(); break;
+        case 1042:
+        case 1043:
+        case 1058: Disconnect(); break;
         case 1044: SetClientIdentifier(); break;
         case 1045: SetOptimizerMode(); break;
         case 1047: SetCurrentSchema(Schema); break;
@@ -143,7 +145,8 @@ void TOCIConnection::ReadNlsParams() {
     for (rows->GetNextRecord(); !rows->GetEof(); rows->GetNextRecord()) {
         std::string parameter = rows->GetFieldAsVariant(name, rows->CurrentRecord()).AsText();
         for (size_t i = 0; i < nls_.size(); ++i) {
-            if (parameter == NlsNames[i]) nls_[i].Value = rows->GetFieldAsVariant(value, rows->CurrentRecord()).AsText();
+            if (parameter == NlsNames[i])
+                nls_[i].Value = rows->GetFieldAsVariant(value, rows->CurrentRecord()).AsText();
         }
     }
 }
@@ -167,7 +170,8 @@ void TOCIConnection::SetClientIdentifier() {
         command->Execute();
     } catch (const EOraError& error) {
         if (error.ErrorCode() != 6550) throw;
-        throw EOraError(6550, "Please execute GRANT EXECUTE ON DBMS_SESSION TO " + Username + " as SYS\r\r" + error.what());
+        throw EOraError(6550,
+                        "Please execute GRANT EXECUTE ON DBMS_SESSION TO " + Username + " as SYS\r\r" + error.what());
     }
 }
 
@@ -223,7 +227,8 @@ std::string TOCIConnection::GetServerVersionFull() {
         char16_t buffer[255] = {};
         bool unicode = svcCtx_->Environment->Unicode;
         size_t size = unicode ? sizeof buffer : std::size(buffer);
-        Check(svcCtx_->API.OCIServerVersion(svcCtx_->Handle(), svcCtx_->ErrorHandle(), buffer, uint32_t(size), oci::HandleSvcCtx));
+        Check(svcCtx_->API.OCIServerVersion(svcCtx_->Handle(), svcCtx_->ErrorHandle(), buffer, uint32_t(size),
+                                            oci::HandleSvcCtx));
         banner_ = TextFromOCI(buffer, size, unicode);
         banner_.resize(strlen(banner_.c_str()));
     }
@@ -267,15 +272,14 @@ void TOCIConnection::Ping() {
 bool TOCIConnection::CheckIsValid() {
     try {
         if (IsValid) Ping();
-    } catch (const std::exception&) {
-        IsValid = false;
-    }
+    } catch (const std::exception&) { IsValid = false; }
     return IsValid;
 }
 
 std::string TOCIConnection::GetKeyList(const std::string& tableName) {
     static const std::string block =
-        "DECLARE  OLD_INDEX_OWNER VARCHAR2(128) := NULL;  OLD_INDEX_NAME VARCHAR2(128) := NULL;BEGIN  :KEY_LIST := NULL;"
+        "DECLARE  OLD_INDEX_OWNER VARCHAR2(128) := NULL;  OLD_INDEX_NAME VARCHAR2(128) := NULL;BEGIN  :KEY_LIST := "
+        "NULL;"
         "  IF :TABLE_OWNER IS NULL THEN    :TABLE_OWNER := SYS_CONTEXT ('USERENV', 'CURRENT_SCHEMA');  END IF;"
         "  FOR cc IN (    SELECT      cc.COLUMN_NAME    FROM      ALL_CONSTRAINTS c, ALL_CONS_COLUMNS cc"
         "    WHERE      c.OWNER = :TABLE_OWNER AND      c.TABLE_NAME = :TABLE_NAME AND      c.CONSTRAINT_TYPE = 'P' AND"
@@ -289,7 +293,8 @@ std::string TOCIConnection::GetKeyList(const std::string& tableName) {
         "      i.INDEX_NAME = ic.INDEX_NAME    ORDER BY DECODE(IC.INDEX_OWNER, :TABLE_OWNER, 1, 'PUBLIC', 2, 3),"
         "             IC.INDEX_OWNER, IC.TABLE_OWNER, IC.TABLE_NAME, IC.INDEX_NAME, IC.COLUMN_POSITION  )  LOOP"
         "    IF (OLD_INDEX_OWNER IS NULL) AND (OLD_INDEX_NAME IS NULL) THEN      :KEY_LIST := ic.COLUMN_NAME;    ELSE"
-        "      IF (OLD_INDEX_OWNER != ic.INDEX_OWNER) OR (OLD_INDEX_NAME != ic.INDEX_NAME) THEN        EXIT;      END IF;"
+        "      IF (OLD_INDEX_OWNER != ic.INDEX_OWNER) OR (OLD_INDEX_NAME != ic.INDEX_NAME) THEN        EXIT;      END "
+        "IF;"
         "      :KEY_LIST := :KEY_LIST || ';' || ic.COLUMN_NAME;    END IF;    OLD_INDEX_OWNER := ic.INDEX_OWNER;"
         "    OLD_INDEX_NAME := ic.INDEX_NAME;  END LOOP;END;";
     const TSQLInfo& info = TOCISQLInfo::Instance();
@@ -305,7 +310,8 @@ std::string TOCIConnection::GetKeyList(const std::string& tableName) {
         return param;
     };
     TParamDesc& keyList = set("KEY_LIST", pdOutput, 4000, "");
-    set("TABLE_OWNER", pdInputOutput, 129, table.Schema.empty() ? currentSchema_ : info.NormalizeName(table.Schema, false, true));
+    set("TABLE_OWNER", pdInputOutput, 129,
+        table.Schema.empty() ? currentSchema_ : info.NormalizeName(table.Schema, false, true));
     set("TABLE_NAME", pdInput, 129, info.NormalizeName(table.Name, false, true));
     command->Execute();
     if (table.Schema.empty()) currentSchema_ = command->Params().ParamByName("TABLE_OWNER").GetValue().AsText();

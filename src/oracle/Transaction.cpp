@@ -68,7 +68,8 @@ void TOCITransaction::RollbackToSavepoint(const std::string& name) {
 
 std::string TOCITransaction::AskTransactionId(bool activate) {
     const char* argument = activate ? "(true)" : "";
-    return Connection().QueryText(Format("begin  :result := sys.dbms_transaction.local_transaction_id%s; end;", argument));
+    return Connection().QueryText(
+        Format("begin  :result := sys.dbms_transaction.local_transaction_id%s; end;", argument));
 }
 
 bool TOCITransaction::DetectInTransaction(bool canActivate) {

@@ -94,9 +94,7 @@ TConvertStatus ToBCD(TConvertInfo& info) {
     TOCINumberValue number = TOCINumber::FromText(text);
     try {
         Store<int64_t>(info.Dest, NumberToTenThousandths(number));
-    } catch (const EConvertError&) {
-        return csValueOutOfRange;
-    }
+    } catch (const EConvertError&) { return csValueOutOfRange; }
     return status;
 }
 
@@ -135,7 +133,8 @@ TConvertStatus ToTextType(TConvertInfo& info) {
 template <int Type, class TChar>
 TConvertStatus IntervalToTextType(TConvertInfo& info) {
     TByteView bytes(static_cast<const uint8_t*>(info.Source), Type == itYearToMonth ? 5 : 11);
-    return StoreText<TChar, TPlace::Record>(info, IntervalToText(bytes, info.SourceLen, info.SourceScale), csStringTruncated);
+    return StoreText<TChar, TPlace::Record>(info, IntervalToText(bytes, info.SourceLen, info.SourceScale),
+                                            csStringTruncated);
 }
 
 // --- and back ---
@@ -146,10 +145,14 @@ TConvertStatus Put(TConvertInfo& info, const TOCINumberValue& number) {
 }
 
 template <class T, class TSlot>
-TConvertStatus FromInteger(TConvertInfo& info) { return Put(info, TOCINumber::FromInt(int64_t(T(Load<TSlot>(info.Source))))); }
+TConvertStatus FromInteger(TConvertInfo& info) {
+    return Put(info, TOCINumber::FromInt(int64_t(T(Load<TSlot>(info.Source)))));
+}
 
 template <class T>
-TConvertStatus FromReal(TConvertInfo& info) { return Put(info, TOCINumber::FromReal(Load<T>(info.Source))); }
+TConvertStatus FromReal(TConvertInfo& info) {
+    return Put(info, TOCINumber::FromReal(Load<T>(info.Source)));
+}
 
 TConvertStatus FromFMTBCD(TConvertInfo& info) { return Put(info, TOCINumber::FromBCD(Load<TBcd>(info.Source))); }
 
@@ -224,10 +227,14 @@ int64_t NumberToTenThousandths(TByteView number) {
 
 const std::vector<TOnDemandConverter>& ValueConverters() {
     static const std::vector<TOnDemandConverter> table = {
-        {fdtOraBlob, fdtBlob, ShareObject, ShareObject}, {fdtBlob, fdtOraBlob, ShareObject, ShareObject},
-        {fdtOraClob, fdtMemo, ShareObject, ShareObject}, {fdtMemo, fdtOraClob, ShareObject, ShareObject},
-        {fdtWideOraClob, fdtWideMemo, ShareObject, ShareObject}, {fdtWideMemo, fdtWideOraClob, ShareObject, ShareObject},
-        {fdtNClob, fdtMemo, ShareObject, ShareObject}, {fdtMemo, fdtNClob, ShareObject, ShareObject},
+        {fdtOraBlob, fdtBlob, ShareObject, ShareObject},
+        {fdtBlob, fdtOraBlob, ShareObject, ShareObject},
+        {fdtOraClob, fdtMemo, ShareObject, ShareObject},
+        {fdtMemo, fdtOraClob, ShareObject, ShareObject},
+        {fdtWideOraClob, fdtWideMemo, ShareObject, ShareObject},
+        {fdtWideMemo, fdtWideOraClob, ShareObject, ShareObject},
+        {fdtNClob, fdtMemo, ShareObject, ShareObject},
+        {fdtMemo, fdtNClob, ShareObject, ShareObject},
         {fdtNumber, fdtInt8, ToInteger<int8_t, int16_t>, FromInteger<int8_t, int16_t>},
         {fdtNumber, fdtUInt8, ToInteger<uint8_t, uint16_t>, FromInteger<uint8_t, uint16_t>},
         {fdtNumber, fdtInt16, ToInteger<int16_t, int16_t>, FromInteger<int16_t, int16_t>},
@@ -245,9 +252,11 @@ const std::vector<TOnDemandConverter>& ValueConverters() {
         {fdtNumber, fdtWideString, ToTextType<char16_t, TPlace::Record>, FromTextType<char16_t, TPlace::Record>},
         {fdtNumber, fdtExtWideString, ToTextType<char16_t, TPlace::Heap>, FromTextType<char16_t, TPlace::Heap>},
         {fdtIntervalYM, fdtString, IntervalToTextType<itYearToMonth, char>, IntervalFromTextType<itYearToMonth, char>},
-        {fdtIntervalYM, fdtWideString, IntervalToTextType<itYearToMonth, char16_t>, IntervalFromTextType<itYearToMonth, char16_t>},
+        {fdtIntervalYM, fdtWideString, IntervalToTextType<itYearToMonth, char16_t>,
+         IntervalFromTextType<itYearToMonth, char16_t>},
         {fdtIntervalDS, fdtString, IntervalToTextType<itDayToSecond, char>, IntervalFromTextType<itDayToSecond, char>},
-        {fdtIntervalDS, fdtWideString, IntervalToTextType<itDayToSecond, char16_t>, IntervalFromTextType<itDayToSecond, char16_t>},
+        {fdtIntervalDS, fdtWideString, IntervalToTextType<itDayToSecond, char16_t>,
+         IntervalFromTextType<itDayToSecond, char16_t>},
     };
     return table;
 }

@@ -39,14 +39,17 @@ size_t CipherKeySize(int id) { return id == 17 ? 32 : id == 16 ? 24 : id == 15 ?
 
 std::unique_ptr<THashAlgorithm> MakeChecksum(int id) {
     switch (id) {
-    case 4: return MakeHash<THash_SHA2_512>();
-    case 5: return MakeHash<THash_SHA2_256>();
-    case 6: return MakeHash<THash_SHA2_384>();
-    default: return nullptr;
+        case 4: return MakeHash<THash_SHA2_512>();
+        case 5: return MakeHash<THash_SHA2_256>();
+        case 6: return MakeHash<THash_SHA2_384>();
+        default: return nullptr;
     }
 }
 
-struct TServerError { uint32_t Code; const char* Text; };
+struct TServerError {
+    uint32_t Code;
+    const char* Text;
+};
 constexpr TServerError ServerErrors[] = {
     {12269, "ORA-12269: Client uses weak encryption/crypto-checksumming version\n"},
     {12648, "ORA-12648: Encryption or data integrity algorithm list empty\n"},
@@ -125,8 +128,10 @@ void TAnoNegotiator::SetAcceptValues(uint16_t version, uint8_t flags0, uint8_t f
 void TAnoNegotiator::WriteOffer(TTtcStream& out) {
     constexpr uint8_t clientId[] = {0, 0, 0x10, 0x1C, 0x66, 0xEC, 0x28, 0xEA};
     constexpr TService services[] = {Supervisor, Authentication, Encryption, Integrity};
-    WritePacketHeader(out, PacketHeaderSize + 4 * ServiceHeaderSize + 42 + 20 + 17 + sizeof EncryptionOffer + 12 +
-                               sizeof IntegrityOffer, 4);
+    WritePacketHeader(
+        out,
+        PacketHeaderSize + 4 * ServiceHeaderSize + 42 + 20 + 17 + sizeof EncryptionOffer + 12 + sizeof IntegrityOffer,
+        4);
     WriteServiceHeader(out, Supervisor, 3);
     WriteItem(out, ItemVersion, ClientVersion);
     WriteRaw(out, clientId);

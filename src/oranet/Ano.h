@@ -51,7 +51,7 @@ public:
     size_t EncryptPacket(uint8_t* packet, size_t length);
     size_t DecryptPacket(uint8_t* packet, size_t length);
 
-    void Reset();  // after a break: both sides derive new key streams
+    void Reset();               // after a break: both sides derive new key streams
     void Rekey(TByteView key);  // mixes in the logon's key, where both are there
 
 private:

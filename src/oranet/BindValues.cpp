@@ -26,8 +26,7 @@ bool IsText(uint16_t type) { return type == TypeChar || type == TypeFixedChar ||
 uint32_t DefineLength(const TNetSvcCtx& svc, const TNetParam& param) {
     uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
     if (param.CharsetId == Utf16Charset) {
-        uint64_t length =
-            uint64_t(size / 2) * uint64_t(GetMaxCharLength(Utf8CharsetForVersion(svc.ServerVersion)));
+        uint64_t length = uint64_t(size / 2) * uint64_t(GetMaxCharLength(Utf8CharsetForVersion(svc.ServerVersion)));
         return uint32_t(std::min<uint64_t>(length, 4000));
     }
     return param.CharsetForm == 2 ? 2 * size : size;
@@ -67,8 +66,7 @@ uint32_t LongLength(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
 bool ExceedsInlineLimit(const TNetSvcCtx& svc, const TNetParam& bind, uint32_t limit) {
     if (bind.CharSize) return limit < bind.CharSize;
     if (limit < bind.DataSize) return true;
-    if ((svc.TTCLevel >= 15 && limit <= 4000) || bind.CharsetForm == 2 ||
-        svc.ClientCharsetId == svc.ServerCharsetId)
+    if ((svc.TTCLevel >= 15 && limit <= 4000) || bind.CharsetForm == 2 || svc.ClientCharsetId == svc.ServerCharsetId)
         return false;
     return uint64_t(bind.DataSize) * uint64_t(std::min(3, GetMaxCharLength(svc.ServerCharsetId))) > limit;
 }
@@ -77,13 +75,10 @@ bool IsDeferred(const TNetSvcCtx& svc, const TNetParam& bind, bool plSql) {
     uint32_t inlineLong = uint32_t(svc.MaxStringSize);
     switch (bind.Buffers.DataType) {
         case TypeLong:
-            if (bind.DataSize == uint32_t(bind.Buffers.ValueSize))
-                return ExceedsInlineLimit(svc, bind, inlineLong);
+            if (bind.DataSize == uint32_t(bind.Buffers.ValueSize)) return ExceedsInlineLimit(svc, bind, inlineLong);
             return inlineLong < bind.DataSize;
         case TypeLongRaw: return inlineLong < bind.DataSize;
-        default:
-            return IsText(bind.Buffers.DataType) &&
-                   ExceedsInlineLimit(svc, bind, uint32_t(svc.MaxVarcharSize));
+        default: return IsText(bind.Buffers.DataType) && ExceedsInlineLimit(svc, bind, uint32_t(svc.MaxVarcharSize));
     }
 }
 
@@ -166,8 +161,7 @@ void WriteLong(const TWriter& w, TTNSConnection& connection, const uint8_t* cell
     TNetParam& bind = *w.Param;
     if (!bind.InCallback) {
         if (!cell) return connection.WriteCLR({});
-        return w.Wire == w.Caller ? WriteRaw(w, connection, cell, length)
-                                  : WriteText(w, connection, cell, length);
+        return w.Wire == w.Caller ? WriteRaw(w, connection, cell, length) : WriteText(w, connection, cell, length);
     }
     TBytes value;
     for (uint8_t piece = 1; piece != 3;) {
@@ -231,7 +225,10 @@ void WriteLob(const TWriter& w, TTNSConnection& connection, const uint8_t* cell,
 
 TBindWriter::TFunction ChooseFunction(uint16_t type) {
     switch (type) {
-        case TypeChar: case 5: case TypeFixedChar: case 97: return WriteText;
+        case TypeChar:
+        case 5:
+        case TypeFixedChar:
+        case 97: return WriteText;
         case TypeInteger: return WriteInteger;
         case TypeUnsigned: return WriteUnsigned;
         case TypeFloat: return WriteFloat;
@@ -239,15 +236,23 @@ TBindWriter::TFunction ChooseFunction(uint16_t type) {
         case TypeBinaryFloat: return WriteBinaryFloat;
         case TypeBinaryDouble: return WriteBinaryDouble;
         case TypeBoolean: return WriteBoolean;
-        case TypeLong: case TypeLongRaw: return WriteLong;
-        case TypeTimeStamp: case 232: return WriteDateTime;
-        case TypeTimeStampTZ: case TypeTimeStampTZBytes: return WriteZonedTime;
+        case TypeLong:
+        case TypeLongRaw: return WriteLong;
+        case TypeTimeStamp:
+        case 232: return WriteDateTime;
+        case TypeTimeStampTZ:
+        case TypeTimeStampTZBytes: return WriteZonedTime;
         case TypeTimeStampBytes: return WriteImage<11>;
-        case TypeIntervalYM: case TypeIntervalDS: return WriteInterval;
+        case TypeIntervalYM:
+        case TypeIntervalDS: return WriteInterval;
         case TypeIntervalYMBytes: return WriteImage<5>;
         case TypeIntervalDSBytes: return WriteImage<11>;
-        case 102: case TypeCursor: return WriteCursor;
-        case TypeClob: case TypeBlob: case TypeBFile: case TypeCFile: return WriteLob;
+        case 102:
+        case TypeCursor: return WriteCursor;
+        case TypeClob:
+        case TypeBlob:
+        case TypeBFile:
+        case TypeCFile: return WriteLob;
         default: return WriteRaw;
     }
 }
@@ -257,25 +262,38 @@ TBindWriter::TFunction ChooseFunction(uint16_t type) {
 TAnnouncedType AnnounceType(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
     uint16_t type = param.Buffers.DataType;
     uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
-    auto textLength = [&] {
-        return param.IsDefine ? DefineLength(svc, param) : BindLength(svc, param, plSql);
-    };
+    auto textLength = [&] { return param.IsDefine ? DefineLength(svc, param) : BindLength(svc, param, plSql); };
     switch (type) {
-        case TypeChar: case 5: case 11: case TypeRowId: return {1, textLength()};
-        case TypeFixedChar: case 97: return {96, textLength()};
-        case 2: case TypeInteger: case TypeFloat: case TypeUnsigned: return {2, 22};
+        case TypeChar:
+        case 5:
+        case 11:
+        case TypeRowId: return {1, textLength()};
+        case TypeFixedChar:
+        case 97: return {96, textLength()};
+        case 2:
+        case TypeInteger:
+        case TypeFloat:
+        case TypeUnsigned: return {2, 22};
         case TypeLong: return {8, LongLength(svc, param, plSql)};
         case TypeBinaryFloat: return {100, 4};
         case TypeBinaryDouble: return {101, 8};
         case TypeRaw: return {23, param.IsDefine ? size : std::max(size, 1u)};
-        case 102: case TypeCursor: return {102, 1};
+        case 102:
+        case TypeCursor: return {102, 1};
         case TypeObject: return {109, Unlimited};
         case TypeRef: return {111, 36};
-        case TypeClob: case TypeBlob: case TypeBFile: case TypeCFile: return {uint8_t(type), 4};
-        case TypeTimeStampBytes: case TypeTimeStamp: return {180, 11};
-        case TypeTimeStampTZBytes: case TypeTimeStampTZ: return {181, 13};
-        case TypeIntervalYMBytes: case TypeIntervalYM: return {182, 5};
-        case TypeIntervalDSBytes: case TypeIntervalDS: return {183, 11};
+        case TypeClob:
+        case TypeBlob:
+        case TypeBFile:
+        case TypeCFile: return {uint8_t(type), 4};
+        case TypeTimeStampBytes:
+        case TypeTimeStamp: return {180, 11};
+        case TypeTimeStampTZBytes:
+        case TypeTimeStampTZ: return {181, 13};
+        case TypeIntervalYMBytes:
+        case TypeIntervalYM: return {182, 5};
+        case TypeIntervalDSBytes:
+        case TypeIntervalDS: return {183, 11};
         case 232: return {231, 11};
         default: return {uint8_t(type), size};
     }
@@ -290,8 +308,7 @@ bool TBindWriter::IsNull(uint32_t position) const {
     const TNetBuffers& buffers = Param->Buffers;
     if (Param->InCallback) return false;
     if (!buffers.Value) return true;
-    return buffers.Indicators &&
-           Load<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip) != 0;
+    return buffers.Indicators && Load<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip) != 0;
 }
 
 void TBindWriter::Write(TTNSConnection& connection, uint32_t position) const {
@@ -310,10 +327,17 @@ void TBindWriter::Check(uint32_t position) const {
             if (!(std::abs(Load<double>(cell)) < 1e125)) TOCINumber::FromReal(Load<double>(cell));
             break;
         case TypeVarNum: OCINumberBytes(cell); break;
-        case TypeTimeStamp: case TypeTimeStampTZ: case 232: CellHandle<TNetDateTimeDescriptor>(cell); break;
-        case TypeIntervalYM: case TypeIntervalDS: CellHandle<TNetIntervalDescriptor>(cell); break;
-        case 102: case TypeCursor: CellHandle<TNetStmt>(cell); break;
-        case TypeClob: case TypeBlob: case TypeBFile: case TypeCFile: CellHandle<TNetLobLocator>(cell); break;
+        case TypeTimeStamp:
+        case TypeTimeStampTZ:
+        case 232: CellHandle<TNetDateTimeDescriptor>(cell); break;
+        case TypeIntervalYM:
+        case TypeIntervalDS: CellHandle<TNetIntervalDescriptor>(cell); break;
+        case 102:
+        case TypeCursor: CellHandle<TNetStmt>(cell); break;
+        case TypeClob:
+        case TypeBlob:
+        case TypeBFile:
+        case TypeCFile: CellHandle<TNetLobLocator>(cell); break;
         default: break;
     }
 }

@@ -59,14 +59,14 @@ std::string GetDescriptorValue(std::string_view text, std::string_view name) {
 }
 
 std::string BuildConnectDescriptor(const TNetServerAddress& address, int port) {
-    std::string text = Format("(DESCRIPTION=(ADDRESS=(PROTOCOL=%s)(HOST=%s)(PORT=%d))(CONNECT_DATA=",
-                              AsciiUpper(address.Protocol), address.Host, port);
+    std::string text =
+        Format("(DESCRIPTION=(ADDRESS=(PROTOCOL=%s)(HOST=%s)(PORT=%d))(CONNECT_DATA=", AsciiUpper(address.Protocol),
+               address.Host, port);
     if (!address.Server.empty()) text += "(SERVER=" + address.Server + ")";
     if (!address.SID.empty() || address.ServiceName.empty()) text += "(SID=" + address.SID + ")";
     else text += "(SERVICE_NAME=" + address.ServiceName + ")";
     text += Format("(CID=(PROGRAM=%s)(HOST=%s)(USER=%s)))", ClientProgram, ClientHostName, ClientOSUser);
-    if (!address.SSLServerCertDN.empty())
-        text += "(SECURITY=(SSL_SERVER_CERT_DN=" + address.SSLServerCertDN + "))";
+    if (!address.SSLServerCertDN.empty()) text += "(SECURITY=(SSL_SERVER_CERT_DN=" + address.SSLServerCertDN + "))";
     return text + ")";
 }
 
@@ -84,13 +84,9 @@ void TTNSConnection::ConnectAddressList(const std::vector<TNetServerAddress>& ad
         int port = PortNumber(address.Port);
         try {
             return Connect(address, port, timeout);
-        } catch (const EDBError&) {
-            refused = std::current_exception();
-        } catch (const SocketException&) {
+        } catch (const EDBError&) { refused = std::current_exception(); } catch (const SocketException&) {
             unreachable = std::current_exception();
-        } catch (const std::exception&) {
-            other = std::current_exception();
-        }
+        } catch (const std::exception&) { other = std::current_exception(); }
         DropTransport();
         addressIndex_ = (addressIndex_ + 1) % list.size();
     }

@@ -17,7 +17,7 @@ struct TNetServerAddress {
     std::string Port = "1521";
     std::string SID;
     std::string ServiceName;
-    std::string Server;            // DEDICATED, SHARED... or empty
+    std::string Server;  // DEDICATED, SHARED... or empty
     std::string SSLServerCertDN;
 };
 
@@ -72,7 +72,9 @@ public:
         if (!HasConnection()) RaiseNoConnection();
         return **holder_;
     }
-    void ReleaseConnection() { if (holder_) holder_->reset(); }
+    void ReleaseConnection() {
+        if (holder_) holder_->reset();
+    }
 
 private:
     std::shared_ptr<std::unique_ptr<TTNSConnection>> holder_;

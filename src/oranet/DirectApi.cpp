@@ -58,10 +58,10 @@ TNetHandle* NewDescriptor(TNetEnvHandle* env, uint32_t type) {
         case DescriptorFile: return new TNetLobLocator(env, TypeBFile);
         case DescriptorRowId: return new TNetRowIdDescriptor(env);
         case DescriptorIntervalYM:
-        case DescriptorIntervalDS:
-            return new TNetIntervalDescriptor(env, int(type));
-        case DescriptorTimeStamp: case DescriptorTimeStampTZ: case DescriptorTimeStampLTZ:
-            return new TNetDateTimeDescriptor(env, int(type));
+        case DescriptorIntervalDS: return new TNetIntervalDescriptor(env, int(type));
+        case DescriptorTimeStamp:
+        case DescriptorTimeStampTZ:
+        case DescriptorTimeStampLTZ: return new TNetDateTimeDescriptor(env, int(type));
         default: return nullptr;
     }
 }
@@ -84,21 +84,17 @@ template <class F>
 int32_t WithAttributes(void* target, void* err, F&& action) {
     try {
         return With<TNetHandle>(target, action);
-    } catch (const std::exception& e) {
-        return ErrorOf(err) ? ErrorOf(err)->Store(-1, e.what()) : int32_t(Error);
-    }
+    } catch (const std::exception& e) { return ErrorOf(err) ? ErrorOf(err)->Store(-1, e.what()) : int32_t(Error); }
 }
 
 int32_t AttrGet(void* target, uint32_t, void* value, uint32_t* size, uint32_t attribute, void* err) {
-    return WithAttributes(target, err, [&](TNetHandle& object) {
-        return object.GetAttribute(value, size, attribute, ErrorOf(err));
-    });
+    return WithAttributes(
+        target, err, [&](TNetHandle& object) { return object.GetAttribute(value, size, attribute, ErrorOf(err)); });
 }
 
 int32_t AttrSet(void* target, uint32_t, const void* value, uint32_t size, uint32_t attribute, void* err) {
-    return WithAttributes(target, err, [&](TNetHandle& object) {
-        return object.SetAttribute(value, size, attribute, ErrorOf(err));
-    });
+    return WithAttributes(
+        target, err, [&](TNetHandle& object) { return object.SetAttribute(value, size, attribute, ErrorOf(err)); });
 }
 
 int32_t ErrorGet(void* handle, uint32_t, void*, int32_t* code, void* buffer, uint32_t size, uint32_t type) {
@@ -122,22 +118,22 @@ void LinkHandles(TOciTable& table) {
     };
     table.OCIErrorGet = ErrorGet;
     table.OCIAttrGet1 = AttrGet;
-    table.OCIAttrGet2 = [](void* target, uint32_t type, int32_t* value, uint32_t* size, uint32_t attribute,
-                           void* err) {
+    table.OCIAttrGet2 = [](void* target, uint32_t type, int32_t* value, uint32_t* size, uint32_t attribute, void* err) {
         if (value) Store<int32_t>(value, 0);  // the attribute may be narrower
         return AttrGet(target, type, value, size, attribute, err);
     };
-    table.OCIAttrSet1 = [](void* target, uint32_t type, void* value, uint32_t size, uint32_t attribute,
-                           void* err) { return AttrSet(target, type, value, size, attribute, err); };
-    table.OCIAttrSet2 = [](void* target, uint32_t type, int32_t* value, uint32_t size, uint32_t attribute,
-                           void* err) { return AttrSet(target, type, value, size, attribute, err); };
-    table.OCIParamGet = [](const void* handle, uint32_t, void* err, void** param, uint32_t position) {
-        return With<TNetHandle>(const_cast<void*>(handle), [&](TNetHandle& object) {
-            return object.ParamGet(ErrorOf(err), param, position);
-        });
+    table.OCIAttrSet1 = [](void* target, uint32_t type, void* value, uint32_t size, uint32_t attribute, void* err) {
+        return AttrSet(target, type, value, size, attribute, err);
     };
-    table.OCIDescribeAny = [](void* svc, void* err, void* object, uint32_t size, uint8_t, uint8_t,
-                              uint8_t kind, void* describe) {
+    table.OCIAttrSet2 = [](void* target, uint32_t type, int32_t* value, uint32_t size, uint32_t attribute, void* err) {
+        return AttrSet(target, type, value, size, attribute, err);
+    };
+    table.OCIParamGet = [](const void* handle, uint32_t, void* err, void** param, uint32_t position) {
+        return With<TNetHandle>(const_cast<void*>(handle),
+                                [&](TNetHandle& object) { return object.ParamGet(ErrorOf(err), param, position); });
+    };
+    table.OCIDescribeAny = [](void* svc, void* err, void* object, uint32_t size, uint8_t, uint8_t, uint8_t kind,
+                              void* describe) {
         return With<TNetSvcCtx, TNetDescribeHandle>(
             svc, describe, [&](TNetSvcCtx& context, TNetDescribeHandle& result) {
                 bool byName = kind == KindPlaceholder || (kind >= KindProcedure && kind <= KindPackage);
@@ -159,29 +155,26 @@ void LinkSessions(TOciTable& table) {
     };
     table.OCIServerDetach = [](void*, void*, uint32_t) { return int32_t(Success); };
     table.OCISessionBegin = [](void* svc, void* err, void* session, uint32_t credentials, uint32_t mode) {
-        return With<TNetSvcCtx, TNetSessionHandle>(svc, session,
-                                                   [&](TNetSvcCtx& context, TNetSessionHandle& who) {
-                                                       context.Session = &who;
-                                                       return context.Logon(ErrorOf(err), credentials, mode);
-                                                   });
+        return With<TNetSvcCtx, TNetSessionHandle>(svc, session, [&](TNetSvcCtx& context, TNetSessionHandle& who) {
+            context.Session = &who;
+            return context.Logon(ErrorOf(err), credentials, mode);
+        });
     };
     table.OCISessionEnd = [](void* svc, void* err, void*, uint32_t) {
         return With<TNetSvcCtx>(svc, [&](TNetSvcCtx& context) { return context.Logoff(ErrorOf(err)); });
     };
     table.OCIServerVersion = [](void* handle, void*, void* buffer, uint32_t size, uint8_t type) {
         if (type != HandleSvcCtx) return int32_t(Success);
-        return With<TNetSvcCtx>(
-            handle, [&](TNetSvcCtx& context) { return context.GetServerVersionText(buffer, size); });
+        return With<TNetSvcCtx>(handle,
+                                [&](TNetSvcCtx& context) { return context.GetServerVersionText(buffer, size); });
     };
     table.OCIBreak = [](void* svc, void* err) {
         return With<TNetSvcCtx>(svc, [&](TNetSvcCtx& context) { return context.Break(ErrorOf(err)); });
     };
-    table.OCIPasswordChange = [](void* svc, void* err, const void* user, uint32_t userSize,
-                                 const void* oldPassword, uint32_t oldSize, const void* newPassword,
-                                 uint32_t newSize, uint32_t) {
+    table.OCIPasswordChange = [](void* svc, void* err, const void* user, uint32_t userSize, const void* oldPassword,
+                                 uint32_t oldSize, const void* newPassword, uint32_t newSize, uint32_t) {
         return With<TNetSvcCtx>(svc, [&](TNetSvcCtx& context) {
-            return context.ChangePassword(ErrorOf(err), user, userSize, oldPassword, oldSize, newPassword,
-                                          newSize);
+            return context.ChangePassword(ErrorOf(err), user, userSize, oldPassword, oldSize, newPassword, newSize);
         });
     };
     table.OCITransCommit = [](void* svc, void* err, uint32_t) {
@@ -208,12 +201,14 @@ int32_t PrepareInContext(void* svc, void* stmt, void* err, const void* text, uin
 }
 
 TNetBuffers Buffers(void* value, int32_t size, uint16_t type, void* indicators, uint16_t* lengths) {
-    return {.DataType = type, .Value = static_cast<uint8_t*>(value), .ValueSize = size,
-            .Indicators = static_cast<uint8_t*>(indicators), .Lengths = reinterpret_cast<uint8_t*>(lengths)};
+    return {.DataType = type,
+            .Value = static_cast<uint8_t*>(value),
+            .ValueSize = size,
+            .Indicators = static_cast<uint8_t*>(indicators),
+            .Lengths = reinterpret_cast<uint8_t*>(lengths)};
 }
 
-int32_t SetSkips(void* param, void*, uint32_t valueSkip, uint32_t indicatorSkip, uint32_t lengthSkip,
-                 uint32_t) {
+int32_t SetSkips(void* param, void*, uint32_t valueSkip, uint32_t indicatorSkip, uint32_t lengthSkip, uint32_t) {
     return With<TNetParam>(param, [&](TNetParam& object) {
         object.Buffers.ValueSkip = valueSkip;
         object.Buffers.IndicatorSkip = indicatorSkip;
@@ -224,16 +219,15 @@ int32_t SetSkips(void* param, void*, uint32_t valueSkip, uint32_t indicatorSkip,
 
 void LinkStatements(TOciTable& table) {
     table.OCIStmtPrepare = [](void* stmt, void* err, const void* text, uint32_t size, uint32_t, uint32_t) {
-        return With<TNetStmt>(
-            stmt, [&](TNetStmt& statement) { return PrepareStatement(statement, err, text, size); });
+        return With<TNetStmt>(stmt, [&](TNetStmt& statement) { return PrepareStatement(statement, err, text, size); });
     };
-    table.OCIStmtPrepare2 = [](void* svc, void** stmt, void* err, const void* text, uint32_t size,
-                               const void*, uint32_t, uint32_t,
-                               uint32_t) { return PrepareInContext(svc, *stmt, err, text, size); };
-    table.OCIStmtPrepare3 = [](void* svc, void* stmt, void* err, const void* text, uint32_t size, uint32_t,
-                               uint32_t) { return PrepareInContext(svc, stmt, err, text, size); };
-    table.OCIStmtExecute = [](void* svc, void* stmt, void* err, uint32_t iterations, uint32_t rowOffset,
-                              const void*, void*, uint32_t mode) {
+    table.OCIStmtPrepare2 = [](void* svc, void** stmt, void* err, const void* text, uint32_t size, const void*,
+                               uint32_t, uint32_t, uint32_t) { return PrepareInContext(svc, *stmt, err, text, size); };
+    table.OCIStmtPrepare3 = [](void* svc, void* stmt, void* err, const void* text, uint32_t size, uint32_t, uint32_t) {
+        return PrepareInContext(svc, stmt, err, text, size);
+    };
+    table.OCIStmtExecute = [](void* svc, void* stmt, void* err, uint32_t iterations, uint32_t rowOffset, const void*,
+                              void*, uint32_t mode) {
         return With<TNetSvcCtx, TNetStmt>(svc, stmt, [&](TNetSvcCtx& context, TNetStmt& statement) {
             statement.SvcCtx = &context;
             if (mode & ModeDescribeOnly) return statement.Describe(ErrorOf(err));
@@ -253,9 +247,9 @@ void LinkStatements(TOciTable& table) {
         });
     };
 
-    table.OCIBindByName = [](void* stmt, void** bind, void* err, const void* name, int32_t nameSize,
-                             void* value, int32_t size, uint16_t type, void* indicators, uint16_t* lengths,
-                             uint16_t*, uint32_t maxArray, uint32_t* currentArray, uint32_t) {
+    table.OCIBindByName = [](void* stmt, void** bind, void* err, const void* name, int32_t nameSize, void* value,
+                             int32_t size, uint16_t type, void* indicators, uint16_t* lengths, uint16_t*,
+                             uint32_t maxArray, uint32_t* currentArray, uint32_t) {
         return With<TNetStmt>(stmt, [&](TNetStmt& statement) {
             TNetBuffers buffers = Buffers(value, size, type, indicators, lengths);
             buffers.MaxArrayLength = maxArray;
@@ -280,13 +274,12 @@ void LinkStatements(TOciTable& table) {
             return status;
         });
     };
-    table.OCIDefineByPos = [](void* stmt, void** define, void* err, uint32_t position, void* value,
-                              int32_t size, uint16_t type, void* indicators, uint16_t* lengths, uint16_t*,
-                              uint32_t) {
+    table.OCIDefineByPos = [](void* stmt, void** define, void* err, uint32_t position, void* value, int32_t size,
+                              uint16_t type, void* indicators, uint16_t* lengths, uint16_t*, uint32_t) {
         return With<TNetStmt>(stmt, [&](TNetStmt& statement) {
             TNetParam* param = nullptr;
-            int32_t status = statement.DefineByPos(ErrorOf(err), position,
-                                                   Buffers(value, size, type, indicators, lengths), &param);
+            int32_t status =
+                statement.DefineByPos(ErrorOf(err), position, Buffers(value, size, type, indicators, lengths), &param);
             *define = param ? param->GetHandle() : nullptr;
             return status;
         });
@@ -347,15 +340,14 @@ void LinkLobs(TOciTable& table) {
             return lob.GetLength(context, ErrorOf(err), *length);
         });
     };
-    table.OCILobRead = [](void* svc, void* err, void* locator, uint32_t* amount, uint32_t offset,
-                          void* buffer, uint32_t size, void*, void*, uint16_t charset, uint8_t form) {
+    table.OCILobRead = [](void* svc, void* err, void* locator, uint32_t* amount, uint32_t offset, void* buffer,
+                          uint32_t size, void*, void*, uint16_t charset, uint8_t form) {
         return WithLob(svc, locator, [&](TNetSvcCtx& context, TNetLobLocator& lob) {
             return lob.Read(context, ErrorOf(err), *amount, offset, buffer, size, charset, form);
         });
     };
-    table.OCILobWrite = [](void* svc, void* err, void* locator, uint32_t* amount, uint32_t offset,
-                           void* buffer, uint32_t size, uint8_t, void*, void*, uint16_t charset,
-                           uint8_t form) {
+    table.OCILobWrite = [](void* svc, void* err, void* locator, uint32_t* amount, uint32_t offset, void* buffer,
+                           uint32_t size, uint8_t, void*, void*, uint16_t charset, uint8_t form) {
         return WithLob(svc, locator, [&](TNetSvcCtx& context, TNetLobLocator& lob) {
             return lob.Write(context, ErrorOf(err), *amount, offset, buffer, size, charset, form);
         });
@@ -365,8 +357,8 @@ void LinkLobs(TOciTable& table) {
             return lob.Trim(context, ErrorOf(err), length);
         });
     };
-    table.OCILobCreateTemporary = [](void* svc, void* err, void* locator, uint16_t, uint8_t form,
-                                     uint8_t kind, int32_t cache, uint16_t duration) {
+    table.OCILobCreateTemporary = [](void* svc, void* err, void* locator, uint16_t, uint8_t form, uint8_t kind,
+                                     int32_t cache, uint16_t duration) {
         return WithLob(svc, locator, [&](TNetSvcCtx& context, TNetLobLocator& lob) {
             return lob.CreateTemporary(context, ErrorOf(err), form, kind, cache != 0, duration);
         });
@@ -382,14 +374,12 @@ void LinkLobs(TOciTable& table) {
         });
     };
     table.OCILobFileOpen = [](void* svc, void* err, void* locator, uint8_t) {
-        return WithLob(svc, locator, [&](TNetSvcCtx& context, TNetLobLocator& lob) {
-            return lob.FileOpen(context, ErrorOf(err));
-        });
+        return WithLob(svc, locator,
+                       [&](TNetSvcCtx& context, TNetLobLocator& lob) { return lob.FileOpen(context, ErrorOf(err)); });
     };
     table.OCILobFileClose = [](void* svc, void* err, void* locator) {
-        return WithLob(svc, locator, [&](TNetSvcCtx& context, TNetLobLocator& lob) {
-            return lob.FileClose(context, ErrorOf(err));
-        });
+        return WithLob(svc, locator,
+                       [&](TNetSvcCtx& context, TNetLobLocator& lob) { return lob.FileClose(context, ErrorOf(err)); });
     };
     table.OCILobFileIsOpen = [](void*, void*, void* locator, int32_t* flag) {
         return With<TNetLobLocator>(locator, [&](TNetLobLocator& lob) { return lob.FileIsOpen(*flag); });

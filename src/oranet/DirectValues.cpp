@@ -55,12 +55,11 @@ void LinkNumbers(TOciTable& table) {
         return int32_t(Success);
     };
     table.OCINumberFromReal = [](void*, const void* value, uint32_t size, void* number) {
-        StoreNumber(number,
-                    TOCINumber::FromReal(size == 4 ? double(Load<float>(value)) : Load<double>(value)));
+        StoreNumber(number, TOCINumber::FromReal(size == 4 ? double(Load<float>(value)) : Load<double>(value)));
         return int32_t(Success);
     };
-    table.OCINumberFromText = [](void* err, const void* text, uint32_t size, const void*, uint32_t,
-                                 const void*, uint32_t, void* number) {
+    table.OCINumberFromText = [](void* err, const void* text, uint32_t size, const void*, uint32_t, const void*,
+                                 uint32_t, void* number) {
         StoreNumber(number, TOCINumber::FromText(OCITextToStr(IsWide(err), text, size)));
         return int32_t(Success);
     };
@@ -80,8 +79,7 @@ void LinkNumbers(TOciTable& table) {
     };
     table.OCINumberToText = [](void* err, const void* number, const void*, uint32_t, const void*, uint32_t,
                                uint32_t* size, void* buffer) {
-        *size =
-            uint32_t(StrToOCIBuffer(TOCINumber::ToText(OCINumberBytes(number)), buffer, *size, IsWide(err)));
+        *size = uint32_t(StrToOCIBuffer(TOCINumber::ToText(OCINumberBytes(number)), buffer, *size, IsWide(err)));
         return int32_t(Success);
     };
 }
@@ -102,14 +100,13 @@ void LinkDateTimes(TOciTable& table) {
         return int32_t(Success);
     };
     table.OCIDateTimeConstruct = [](void*, void* err, void* value, int16_t year, uint8_t month, uint8_t day,
-                                    uint8_t hour, uint8_t minute, uint8_t second, uint32_t fraction,
-                                    const void* zone, size_t zoneSize) {
+                                    uint8_t hour, uint8_t minute, uint8_t second, uint32_t fraction, const void* zone,
+                                    size_t zoneSize) {
         DateTime(value).Construct(year, month, day, hour, minute, second, fraction,
                                   OCITextToStr(IsWide(err), zone, zoneSize));
         return int32_t(Success);
     };
-    table.OCIDateTimeGetDate = [](void*, void*, const void* value, int16_t* year, uint8_t* month,
-                                  uint8_t* day) {
+    table.OCIDateTimeGetDate = [](void*, void*, const void* value, int16_t* year, uint8_t* month, uint8_t* day) {
         TDateTimeFields fields = DateTime(value).GetDateTime();
         *year = int16_t(fields.Year);
         *month = uint8_t(fields.Month);
@@ -132,8 +129,7 @@ void LinkDateTimes(TOciTable& table) {
         *minute = int8_t(minutes);
         return int32_t(Success);
     };
-    table.OCIDateTimeGetTimeZoneName = [](void*, void* err, const void* value, uint8_t* buffer,
-                                          uint32_t* size) {
+    table.OCIDateTimeGetTimeZoneName = [](void*, void* err, const void* value, uint8_t* buffer, uint32_t* size) {
         *size = uint32_t(StrToOCIBuffer(DateTime(value).GetTimeZoneName(), buffer, *size, IsWide(err)));
         return int32_t(Success);
     };
@@ -158,8 +154,8 @@ void LinkIntervals(TOciTable& table) {
         Interval(value).FromText(OCITextToStr(IsWide(err), text, size));
         return int32_t(Success);
     };
-    table.OCIIntervalToText = [](void*, void* err, const void* value, uint8_t leading, uint8_t fraction,
-                                 void* buffer, size_t size, size_t* written) {
+    table.OCIIntervalToText = [](void*, void* err, const void* value, uint8_t leading, uint8_t fraction, void* buffer,
+                                 size_t size, size_t* written) {
         *written = StrToOCIBuffer(Interval(value).ToText(leading, fraction), buffer, size, IsWide(err));
         return int32_t(Success);
     };
@@ -171,13 +167,13 @@ void LinkIntervals(TOciTable& table) {
         Interval(value).GetYearMonth(*years, *months);
         return int32_t(Success);
     };
-    table.OCIIntervalSetDaySecond = [](void*, void*, int32_t days, int32_t hours, int32_t minutes,
-                                       int32_t seconds, int32_t fraction, void* value) {
+    table.OCIIntervalSetDaySecond = [](void*, void*, int32_t days, int32_t hours, int32_t minutes, int32_t seconds,
+                                       int32_t fraction, void* value) {
         Interval(value).SetDaySecond(days, hours, minutes, seconds, fraction);
         return int32_t(Success);
     };
-    table.OCIIntervalGetDaySecond = [](void*, void*, int32_t* days, int32_t* hours, int32_t* minutes,
-                                       int32_t* seconds, int32_t* fraction, const void* value) {
+    table.OCIIntervalGetDaySecond = [](void*, void*, int32_t* days, int32_t* hours, int32_t* minutes, int32_t* seconds,
+                                       int32_t* fraction, const void* value) {
         Interval(value).GetDaySecond(*days, *hours, *minutes, *seconds, *fraction);
         return int32_t(Success);
     };

@@ -57,12 +57,11 @@ int32_t TNetErrorHandle::Store(int32_t code, std::string text) {
     return oci::Error;
 }
 
-int32_t TNetSessionHandle::SetAttribute(const void* value, uint32_t size, uint32_t attribute,
-                                        TNetErrorHandle* error) {
-    std::string* field = attribute == oci::AttrUserName           ? &UserName
-                         : attribute == oci::AttrPassword         ? &Password
+int32_t TNetSessionHandle::SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) {
+    std::string* field = attribute == oci::AttrUserName   ? &UserName
+                         : attribute == oci::AttrPassword ? &Password
                          : attribute == oci::AttrClientId ? &ClientIdentifier
-                                                             : nullptr;
+                                                          : nullptr;
     if (!field) return TNetHandle::SetAttribute(value, size, attribute, error);
     TNetEnvHandle* env = Environment();
     *field = OCITextToStr(env && env->UTF16Mode, value, size);
@@ -76,10 +75,9 @@ int32_t TNetDescribeHandle::GetAttribute(void* value, uint32_t* size, uint32_t a
     return oci::Success;
 }
 
-int32_t TNetDescribeHandle::SetAttribute(const void* value, uint32_t size, uint32_t attribute,
-                                         TNetErrorHandle* error) {
+int32_t TNetDescribeHandle::SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) {
     return attribute == oci::AttrDescribePublic ? int32_t(oci::Success)
-                                       : TNetHandle::SetAttribute(value, size, attribute, error);
+                                                : TNetHandle::SetAttribute(value, size, attribute, error);
 }
 
 }  // namespace lumaris

@@ -69,7 +69,7 @@ public:
     int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
     int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 
-    bool UTF16Mode;        // texts cross the entry points as UTF-16
+    bool UTF16Mode;         // texts cross the entry points as UTF-16
     bool ReplaceNLiterals;  // N'...' literals of a statement are rewritten
 };
 
@@ -113,7 +113,7 @@ public:
     int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
     int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 
-    TNetHandle* ObjectType = nullptr;        // lives in the type cache; comes before Described
+    TNetHandle* ObjectType = nullptr;  // lives in the type cache; comes before Described
     std::unique_ptr<TNetHandle> Described;
 };
 

@@ -22,8 +22,14 @@ namespace {
 // message of its own, data that was read comes as one. The answer brings the locator back.
 struct TNetLobOperation {
     enum TCode : uint32_t {
-        GetLength = 1, Read = 2, Write = 64, OpenFile = 256, CreateTemporary = 272, FreeTemporary = 273,
-        CloseFile = 512, FileExists = 2048,
+        GetLength = 1,
+        Read = 2,
+        Write = 64,
+        OpenFile = 256,
+        CreateTemporary = 272,
+        FreeTemporary = 273,
+        CloseFile = 512,
+        FileExists = 2048,
     };
 
     TCode Code;
@@ -136,8 +142,7 @@ TNetLobPrefetch TNetLobPrefetch::Read(TTNSConnection& connection, uint16_t lobTy
     return prefetch;
 }
 
-int32_t TNetLobLocator::SetAttribute(const void* value, uint32_t size, uint32_t attribute,
-                                     TNetErrorHandle* error) {
+int32_t TNetLobLocator::SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) {
     constexpr uint32_t AttrLobEmpty = 45;
     if (attribute != AttrLobEmpty) return TNetDescriptor::SetAttribute(value, size, attribute, error);
     lobEmpty_ = value ? Load<uint32_t>(value) : 0;
@@ -173,8 +178,8 @@ int32_t TNetLobLocator::GetLength(TNetSvcCtx& svc, TNetErrorHandle* error, uint3
 
 // ---------------------------------------------------------------- read
 
-int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& amount, uint32_t offset,
-                             void* buffer, uint32_t size, uint16_t charset, uint8_t form) {
+int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& amount, uint32_t offset, void* buffer,
+                             uint32_t size, uint16_t charset, uint8_t form) {
     bool polling = amount == 0;
     if (polling) {
         if (streamPosition_ == 0) {
@@ -188,8 +193,7 @@ int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& 
         if (length < offset)
             return svc.Guard(error, nullptr, []() -> int32_t { throw EDBError(1, "Unknown error 1"); });
         size_t count = std::min<size_t>(polling ? size : amount, length - offset);
-        count =
-            std::min({count, size_t(size), Locator.size() - std::min(Locator.size(), size_t(102) + offset)});
+        count = std::min({count, size_t(size), Locator.size() - std::min(Locator.size(), size_t(102) + offset)});
         if (count) std::memcpy(buffer, Locator.data() + 102 + offset, count);
         amount = uint32_t(count);
         return Success;
@@ -201,9 +205,8 @@ int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& 
     return more ? int32_t(NeedData) : status;
 }
 
-int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& offset,
-                                   uint32_t& amount, void* buffer, uint32_t size, uint16_t charset,
-                                   uint8_t form) {
+int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& offset, uint32_t& amount,
+                                   void* buffer, uint32_t size, uint16_t charset, uint8_t form) {
     uint32_t least = 1, most = 1;
     const TEncoding *caller = &TEncoding::UTF8(), *data = caller, *wide = &TEncoding::Unicode();
     uint16_t charsetId = 0;
@@ -222,8 +225,8 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
         if (IsText()) {
             bool national = Prefetch->CharsetId == 1000 || Prefetch->CharsetId == 2000 || CharsetForm == 2;
             first = TEncoding::Convert(
-                national ? TEncoding::BigEndianUnicode() : GetEncodingByCharsetId(svc, Prefetch->CharsetId),
-                *caller, first);
+                national ? TEncoding::BigEndianUnicode() : GetEncodingByCharsetId(svc, Prefetch->CharsetId), *caller,
+                first);
         }
         if (first.size() <= size) {
             if (!first.empty()) std::memcpy(buffer, first.data(), first.size());
@@ -269,8 +272,7 @@ int32_t TNetLobLocator::Write(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t&
     if (IsText()) {
         const TEncoding& caller = ClientEncoding(svc, charset);
         const TEncoding& data = GetDataEncoding(svc, false, form, call.CharsetId);
-        int width =
-            &caller == &TEncoding::Unicode() ? 2 : GetMinCharLength(charset ? charset : svc.ServerCharsetId);
+        int width = &caller == &TEncoding::Unicode() ? 2 : GetMinCharLength(charset ? charset : svc.ServerCharsetId);
         bytes *= uint64_t(width);
         call.Data = {static_cast<const uint8_t*>(buffer), size_t(std::min<uint64_t>(bytes, size))};
         if (&caller != &data) call.Data = converted = TEncoding::Convert(caller, data, call.Data);
@@ -294,20 +296,19 @@ int32_t TNetLobLocator::Trim(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t n
     statement.PrepareBlock("begin dbms_lob.trim(:1,:2); end;", {"1", "2"});
     void* handle = GetHandle();
     TNetParam* bind = nullptr;
-    statement.BindByPos(
-        error, 1,
-        {.DataType = LobType, .Value = reinterpret_cast<uint8_t*>(&handle), .ValueSize = sizeof handle},
-        &bind);
+    statement.BindByPos(error, 1,
+                        {.DataType = LobType, .Value = reinterpret_cast<uint8_t*>(&handle), .ValueSize = sizeof handle},
+                        &bind);
     bind->CharsetForm = CharsetForm;
-    statement.BindByPos(
-        error, 2, {.DataType = TypeInteger, .Value = reinterpret_cast<uint8_t*>(&newLength), .ValueSize = 4});
+    statement.BindByPos(error, 2,
+                        {.DataType = TypeInteger, .Value = reinterpret_cast<uint8_t*>(&newLength), .ValueSize = 4});
     return statement.Execute(error);
 }
 
 // ---------------------------------------------------------------- temporary LOBs
 
-int32_t TNetLobLocator::CreateTemporary(TNetSvcCtx& svc, TNetErrorHandle* error, uint8_t form, uint8_t kind,
-                                        bool cache, uint16_t duration) {
+int32_t TNetLobLocator::CreateTemporary(TNetSvcCtx& svc, TNetErrorHandle* error, uint8_t form, uint8_t kind, bool cache,
+                                        uint16_t duration) {
     constexpr uint8_t KindClob = 2;
     constexpr uint16_t CharsetBytes = 1;
     bool text = kind == KindClob;
@@ -377,13 +378,15 @@ int32_t TNetLobLocator::FileSetName(TByteView directory, TByteView name) {
     return Success;
 }
 
-int32_t TNetLobLocator::FileGetName(void* directory, uint16_t* directorySize, void* name,
-                                    uint16_t* nameSize) const {
+int32_t TNetLobLocator::FileGetName(void* directory, uint16_t* directorySize, void* name, uint16_t* nameSize) const {
     if (!IsFile() || Locator.size() < 20) return Error;
     int32_t status = Success;
     TByteReader reader(Locator);
     reader.Skip(16);
-    struct { void* Buffer; uint16_t* Size; } parts[] = {{directory, directorySize}, {name, nameSize}};
+    struct {
+        void* Buffer;
+        uint16_t* Size;
+    } parts[] = {{directory, directorySize}, {name, nameSize}};
     for (auto [buffer, size] : parts) {
         if (reader.Left() < 2) return Error;
         size_t length = reader.U16BE();

@@ -24,17 +24,15 @@ struct TNetLobPrefetch {
     uint32_t Length = 0;  // of the whole LOB, in characters or bytes
     uint16_t CharsetId = 0;
     uint8_t Flags = 0;
-    TBytes Data;          // all of the value, or nothing
+    TBytes Data;  // all of the value, or nothing
 
     static TNetLobPrefetch Read(TTNSConnection& connection, uint16_t lobType, uint32_t prefetchSize);
 };
 
 class TNetLobLocator final : public TNetDescriptor {
 public:
-    explicit TNetLobLocator(TNetHandle* parent, uint16_t lobType = 0)
-        : TNetDescriptor(parent), LobType(lobType) {}
-    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute,
-                         TNetErrorHandle* error) override;
+    explicit TNetLobLocator(TNetHandle* parent, uint16_t lobType = 0) : TNetDescriptor(parent), LobType(lobType) {}
+    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 
     TBytes Locator;
     uint16_t LobType;         // 112 CLOB, 113 BLOB, 114 BFILE, 115 CFILE; 0 until filled
@@ -49,8 +47,8 @@ public:
     // With amount 0 the LOB comes in pieces: 99 as long as there is more.
     int32_t Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& amount, uint32_t offset, void* buffer,
                  uint32_t size, uint16_t charset, uint8_t form);
-    int32_t Write(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& amount, uint32_t offset,
-                  const void* buffer, uint32_t size, uint16_t charset, uint8_t form);
+    int32_t Write(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& amount, uint32_t offset, const void* buffer,
+                  uint32_t size, uint16_t charset, uint8_t form);
     int32_t Trim(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t length);
     int32_t CreateTemporary(TNetSvcCtx& svc, TNetErrorHandle* error, uint8_t form, uint8_t kind, bool cache,
                             uint16_t duration);
@@ -65,14 +63,13 @@ public:
     int32_t FileIsOpen(int32_t& isOpen) const;
 
     // The encoding of character data on the server's side, and the charset id to send.
-    const TEncoding& GetDataEncoding(const TNetSvcCtx& svc, bool reading, uint8_t form,
-                                     uint16_t& charsetId) const;
+    const TEncoding& GetDataEncoding(const TNetSvcCtx& svc, bool reading, uint8_t form, uint16_t& charsetId) const;
 
 private:
     bool IsFile() const { return LobType == 114 || LobType == 115; }
     bool IsText() const { return LobType == 112 || LobType == 115; }
-    int32_t ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& offset, uint32_t& amount,
-                       void* buffer, uint32_t size, uint16_t charset, uint8_t form);
+    int32_t ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& offset, uint32_t& amount, void* buffer,
+                       uint32_t size, uint16_t charset, uint8_t form);
 
     uint32_t lobEmpty_ = 0;
     uint32_t streamPosition_ = 0;  // where a read in pieces goes on; 0: none is under way

@@ -16,9 +16,11 @@ uint32_t CountOrDefault(std::string_view text, uint32_t minimum) {
 }
 
 // Modes of OCISessionBegin and the flags that ask for them.
-struct TModeFlag { uint32_t Mode, Flag; };
-constexpr TModeFlag AuthModes[] = {{2, 0x20},           {4, 0x40},           {0x8000, 0x400000},
-                                   {0x20000, 0x1000000}, {0x40000, 0x2000000}, {0x80000, 0x4000000}};
+struct TModeFlag {
+    uint32_t Mode, Flag;
+};
+constexpr TModeFlag AuthModes[] = {
+    {2, 0x20}, {4, 0x40}, {0x8000, 0x400000}, {0x20000, 0x1000000}, {0x40000, 0x2000000}, {0x80000, 0x4000000}};
 constexpr TModeFlag LegacyModes[] = {{2, 8}, {4, 16}};
 
 template <size_t N>
@@ -98,13 +100,13 @@ int32_t TNetAuthLogon::ReceiveAuth(bool keyWanted, TNetErrorHandle* error) {
     for (;;) {
         int32_t code = 0;
         switch (in.ReadUB1()) {
-        case MsgReturnParameters:
-            ReadPairs();
-            if (keyWanted && keys_.ServerSessionKey.empty()) throw EProtocolError(210);
-            break;
-        case MsgError: return svc_.ReadErrorBlock(error, code);
-        case MsgWarning: return svc_.ReadReturnStatus(error);
-        default: throw EProtocolError();
+            case MsgReturnParameters:
+                ReadPairs();
+                if (keyWanted && keys_.ServerSessionKey.empty()) throw EProtocolError(210);
+                break;
+            case MsgError: return svc_.ReadErrorBlock(error, code);
+            case MsgWarning: return svc_.ReadReturnStatus(error);
+            default: throw EProtocolError();
         }
     }
 }

@@ -167,11 +167,13 @@ TBytes TTtcStream::ReadUB4LenBytes() {
 
 std::string TTtcStream::ReadCLRString() {
     std::string text;
-    ReadPieces([&](size_t count) {
-        size_t start = text.size();
-        text.resize(start + count);
-        ReadBuf(text.data() + start, count);
-    }, LongestText);
+    ReadPieces(
+        [&](size_t count) {
+            size_t start = text.size();
+            text.resize(start + count);
+            ReadBuf(text.data() + start, count);
+        },
+        LongestText);
     return text;
 }
 

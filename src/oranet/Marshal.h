@@ -32,7 +32,8 @@ public:
     // EAssertionFailed.
 
     void WriteUB1(uint8_t value) {
-        if (writePos_ >= sendLimit_ || readPos_ != received_) [[unlikely]] PrepareWrite();
+        if (writePos_ >= sendLimit_ || readPos_ != received_) [[unlikely]]
+            PrepareWrite();
         send_[writePos_++] = value;
     }
     void WriteUB2(uint16_t value);
@@ -49,7 +50,9 @@ public:
     void WriteBuf(TByteView bytes);  // the bytes alone
     void WriteCLR(TByteView bytes);  // CLR form, an empty one included
     // CLR form; nothing for an empty one.
-    void WriteBytes(TByteView bytes) { if (!bytes.empty()) WriteCLR(bytes); }
+    void WriteBytes(TByteView bytes) {
+        if (!bytes.empty()) WriteCLR(bytes);
+    }
     // UB4 length, then CLR form; a single byte 0 for an empty one.
     void WriteUB4LenBytes(TByteView bytes);
     void WriteUB4LenString(std::string_view text) { WriteUB4LenBytes(AsBytes(text)); }
@@ -58,11 +61,13 @@ public:
     // EProtocolError when it can't be what the form demands.
 
     uint8_t ReadUB1() {
-        if (readPos_ == received_) [[unlikely]] Refill();
+        if (readPos_ == received_) [[unlikely]]
+            Refill();
         return receive_[readPos_++];
     }
     uint8_t PeekUB1() {
-        if (readPos_ == received_) [[unlikely]] Refill();
+        if (readPos_ == received_) [[unlikely]]
+            Refill();
         return receive_[readPos_];
     }
     uint16_t ReadUB2() { return uint16_t(ReadInteger(ub2_, 2)); }
@@ -103,7 +108,11 @@ public:
     }
     // Replaces the content of `bytes`; drops what is beyond the maximum.
     void ReadCLRBytes(TBytes& bytes, size_t maximum = LongestValue);
-    TBytes ReadCLRBytes() { TBytes bytes; ReadCLRBytes(bytes); return bytes; }
+    TBytes ReadCLRBytes() {
+        TBytes bytes;
+        ReadCLRBytes(bytes);
+        return bytes;
+    }
     // Stores at most `capacity` bytes, drops the rest; returns the count stored.
     size_t ReadCLR(void* target, size_t capacity);
     // UB4 length, then the CLR form when the length isn't 0.
@@ -113,9 +122,9 @@ public:
     std::string ReadUB4LenString();
     void SkipUB4LenBytes();
 
-    TBytes ReadShortBytes(size_t count);      // a length byte in place of `count` when they are on
-    std::string ReadZText(size_t maximum);    // up to a byte 0 or `maximum` bytes
-    TBytes ReadRest();                        // what the current packet still holds
+    TBytes ReadShortBytes(size_t count);    // a length byte in place of `count` when they are on
+    std::string ReadZText(size_t maximum);  // up to a byte 0 or `maximum` bytes
+    TBytes ReadRest();                      // what the current packet still holds
 
 private:
     void PrepareWrite();

@@ -21,16 +21,15 @@ namespace {
 
 // The TTC level is 6 plus the server's capability byte 7, up to 25.
 constexpr int HighestCapability7 = 19;
-constexpr uint16_t ServerVersions[HighestCapability7 + 1] = {
-    8100,  8200,  9020,  10100, 10200, 11100, 11200, 12000, 12100, 12200,
-    12200, 18000, 19000, 19000, 19000, 20000, 21000, 21000, 21000, 23000};
+constexpr uint16_t ServerVersions[HighestCapability7 + 1] = {8100,  8200,  9020,  10100, 10200, 11100, 11200,
+                                                             12000, 12100, 12200, 12200, 18000, 19000, 19000,
+                                                             19000, 20000, 21000, 21000, 21000, 23000};
 
-constexpr size_t OldCompileCapsSize = 24, OldRuntimeCapsSize = 1;  // up to level 12
-constexpr uint8_t CompileCaps[] = {
-    0, 0, 0, 0, 0x0F, 0, 0, 7, 0, 0,  // byte 0
-    0, 0, 0, 0, 0,    0, 0, 3, 0, 0,  // 10
-    0, 0, 0, 1, 0,    0, 5, 1, 0, 0,  // 20
-    0, 0, 0, 0, 0,    0, 2, 0x1A};    // 30
+constexpr size_t OldCompileCapsSize = 24, OldRuntimeCapsSize = 1;      // up to level 12
+constexpr uint8_t CompileCaps[] = {0, 0, 0, 0, 0x0F, 0, 0, 7,   0, 0,  // byte 0
+                                   0, 0, 0, 0, 0,    0, 0, 3,   0, 0,  // 10
+                                   0, 0, 0, 1, 0,    0, 5, 1,   0, 0,  // 20
+                                   0, 0, 0, 0, 0,    0, 2, 0x1A};      // 30
 constexpr uint8_t RuntimeCaps[] = {2, 1, 0, 0, 0, 0, 6};
 
 constexpr size_t TimeZoneBlockSize = 15;
@@ -162,8 +161,8 @@ void TNetSvcCtx::NegotiateDataTypes(uint8_t fieldVersion, bool passwordChange) {
     }
     if (modern) {
         int behindUtc = -ClientUtcOffset;
-        uint8_t zone[TimeZoneBlockSize] = {0x80, 0, 0, 0, uint8_t(behindUtc / 60 + 60), uint8_t(behindUtc % 60 + 60),
-                                           0, 0x80};
+        uint8_t zone[TimeZoneBlockSize] = {0x80, 0,   0, 0, uint8_t(behindUtc / 60 + 60), uint8_t(behindUtc % 60 + 60),
+                                           0,    0x80};
         zone[14] = fieldVersion;
         out.WriteBuf(zone);
         constexpr uint8_t nationalCharset[] = {0xD0, 0x07};

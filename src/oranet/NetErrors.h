@@ -44,9 +44,9 @@ public:
     ENetBreak() : EError("") {}
 };
 
-[[noreturn]] void RaiseEndOfFile();        // ORA-03113
-[[noreturn]] void RaiseNotConnected();     // ORA-03114
-[[noreturn]] void RaiseNoConnection();     // ORA-12571
-[[noreturn]] void RaiseNotSupported();     // "Function is not supported"
+[[noreturn]] void RaiseEndOfFile();     // ORA-03113
+[[noreturn]] void RaiseNotConnected();  // ORA-03114
+[[noreturn]] void RaiseNoConnection();  // ORA-12571
+[[noreturn]] void RaiseNotSupported();  // "Function is not supported"
 
 }  // namespace lumaris

@@ -36,7 +36,9 @@ public:
     void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) override;
     void Close() override { vio_.reset(); }
     bool GetConnected() const override { return vio_ && vio_->GetConnected(); }
-    void SetReceiveTimeout(int seconds) override { if (vio_) vio_->SetReceiveTimeout(seconds); }
+    void SetReceiveTimeout(int seconds) override {
+        if (vio_) vio_->SetReceiveTimeout(seconds);
+    }
     size_t Read(std::span<uint8_t> buffer) override;
     size_t Write(TByteView bytes) override { return vio_ ? vio_->Write(bytes) : 0; }
 
@@ -56,7 +58,7 @@ struct TNetTransportOptions {
 // Makes a transport of another kind; `certDN` is the certificate name that the address
 // demands, or empty. The module sets these at its start.
 using TNetTransportMaker = std::unique_ptr<TNetTransport> (*)(const TNetTransportOptions& options,
-                                                             const std::string& certDN);
+                                                              const std::string& certDN);
 struct TNetTransportMakers {
     TNetTransportMaker TCPS = nullptr;
     TNetTransportMaker SSH = nullptr;

@@ -22,8 +22,13 @@ namespace lumaris {
 class TAnoNegotiator;
 
 enum TPacketType : uint8_t {
-    PacketConnect = 1, PacketAccept = 2, PacketRefuse = 4, PacketRedirect = 5, PacketData = 6,
-    PacketResend = 11, PacketMarker = 12,
+    PacketConnect = 1,
+    PacketAccept = 2,
+    PacketRefuse = 4,
+    PacketRedirect = 5,
+    PacketData = 6,
+    PacketResend = 11,
+    PacketMarker = 12,
 };
 
 // One thread uses a stream, except for SendBreak.
@@ -57,7 +62,9 @@ public:
     uint32_t RequestNumber() const { return requestNumber_; }
 
     // Limits the wait for each answer, in seconds; 0 doesn't.
-    void SetReceiveTimeout(int seconds) { if (transport_) transport_->SetReceiveTimeout(seconds); }
+    void SetReceiveTimeout(int seconds) {
+        if (transport_) transport_->SetReceiveTimeout(seconds);
+    }
 
     // Says goodbye (a DATA packet with flags 64) and closes; the stream can connect anew.
     void Disconnect();

@@ -18,15 +18,13 @@ int32_t TNetParam::GetAttribute(void* value, uint32_t* size, uint32_t attribute,
         case AttrCharSize: Store<uint16_t>(value, CharSize); break;
         case AttrName: return ReturnText(Environment(), value, size, Name);
         case AttrTypeName:
-        case AttrSchemaName:
-            return ObjectType ? ObjectType->GetAttribute(value, size, attribute, error) : Error;
+        case AttrSchemaName: return ObjectType ? ObjectType->GetAttribute(value, size, attribute, error) : Error;
         default: return TNetHandle::GetAttribute(value, size, attribute, error);
     }
     return Success;
 }
 
-int32_t TNetParam::SetAttribute(const void* value, uint32_t size, uint32_t attribute,
-                                TNetErrorHandle* error) {
+int32_t TNetParam::SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) {
     switch (attribute) {
         case AttrCharsetId: CharsetId = Load<uint16_t>(value); break;
         case AttrCharsetForm: CharsetForm = Load<uint8_t>(value); break;

@@ -16,8 +16,8 @@ using TInCallback = int32_t (*)(void* context, void* bind, uint32_t iteration, u
                                 uint32_t* length, uint8_t* piece, void** indicator);
 using TOutCallback = int32_t (*)(void* context, void* bind, uint32_t iteration, uint32_t index, void** buffer,
                                  uint32_t** length, uint8_t* piece, void** indicator, uint16_t** code);
-using TDefineCallback = int32_t (*)(void* context, void* define, uint32_t iteration, void** buffer,
-                                    uint32_t** length, uint8_t* piece, void** indicator, uint16_t** code);
+using TDefineCallback = int32_t (*)(void* context, void* define, uint32_t iteration, void** buffer, uint32_t** length,
+                                    uint8_t* piece, void** indicator, uint16_t** code);
 
 // The caller's memory of a bind or define. All of it may be unaligned. The values of
 // the rows stand `ValueSkip` bytes apart, their indicators (int16, -1 for NULL) and
@@ -28,7 +28,7 @@ struct TNetBuffers {
     int32_t ValueSize = 0;
     uint8_t* Indicators = nullptr;
     uint8_t* Lengths = nullptr;
-    uint32_t MaxArrayLength = 0;              // above 0: a PL/SQL array
+    uint32_t MaxArrayLength = 0;  // above 0: a PL/SQL array
     uint32_t* CurrentElements = nullptr;
     uint32_t ValueSkip = 0;
     uint32_t IndicatorSkip = 0;
@@ -41,8 +41,7 @@ public:
     explicit TNetParam(TNetHandle* statement, std::string name = {}, bool isDefine = false)
         : TNetHandle(statement), Name(std::move(name)), IsDefine(isDefine) {}
     int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
-    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute,
-                         TNetErrorHandle* error) override;
+    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 
     bool HasOutCallback() const { return OutCallback != nullptr; }
     bool WantsLobPrefetch() const { return LobPrefetchLength || LobPrefetchSize; }

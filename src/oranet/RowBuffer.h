@@ -56,9 +56,7 @@ public:
     }
 
     // The value of a waiting row, counted from the first one.
-    const TSlot& Slot(uint32_t row, size_t column) const {
-        return slots_[(first_ + row) * columns_ + column];
-    }
+    const TSlot& Slot(uint32_t row, size_t column) const { return slots_[(first_ + row) * columns_ + column]; }
     TByteView Value(const TSlot& slot) const { return {bytes_.data() + slot.Offset, slot.Size}; }
 
     // The first `rows` are delivered.

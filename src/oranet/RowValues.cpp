@@ -25,13 +25,9 @@ using TFunction = TValueDecoder::TFunction;
 using TDecoder = TValueDecoder;
 
 // Types of the same family on the wire.
-bool IsText(uint16_t type) {
-    return type == TypeChar || type == 5 || type == 9 || type == TypeFixedChar || type == 97;
-}
+bool IsText(uint16_t type) { return type == TypeChar || type == 5 || type == 9 || type == TypeFixedChar || type == 97; }
 bool IsTerminated(uint16_t type) { return type == 5 || type == 97; }
-bool IsNumber(uint16_t type) {
-    return type == 2 || type == 3 || type == 4 || type == 6 || type == TypeUnsigned;
-}
+bool IsNumber(uint16_t type) { return type == 2 || type == 3 || type == 4 || type == 6 || type == TypeUnsigned; }
 bool IsBinaryFloat(uint16_t type) { return type == TypeBinaryFloat || type == 100; }
 bool IsBinaryDouble(uint16_t type) { return type == TypeBinaryDouble || type == 101; }
 bool IsNumeric(uint16_t type) { return IsNumber(type) || IsBinaryFloat(type) || IsBinaryDouble(type); }
@@ -52,8 +48,7 @@ bool IsLong(uint16_t type) { return type == TypeLong || type == TypeLongRaw; }
 // Writes the terminator behind `count` characters, when the type has one.
 uint32_t EndText(const TDecoder& d, uint8_t* cell, size_t count) {
     const TNetBuffers& buffers = d.Param->Buffers;
-    if (IsTerminated(buffers.DataType) && buffers.ValueSize >= d.Unit)
-        std::memset(cell + count * d.Unit, 0, d.Unit);
+    if (IsTerminated(buffers.DataType) && buffers.ValueSize >= d.Unit) std::memset(cell + count * d.Unit, 0, d.Unit);
     return uint32_t(count);
 }
 
@@ -74,8 +69,7 @@ uint32_t SwapText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     return EndText(d, cell, count);
 }
 uint32_t NarrowText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    return EndText(d, cell,
-                   UnicodeToUtf8Buf(cell, d.Capacity, value.data(), value.size() / 2, std::endian::big));
+    return EndText(d, cell, UnicodeToUtf8Buf(cell, d.Capacity, value.data(), value.size() / 2, std::endian::big));
 }
 uint32_t ConvertAnyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     TBytes text = TEncoding::Convert(*d.Wire, *d.Caller, value);
@@ -153,8 +147,7 @@ uint32_t StoreInteger(const TDecoder& d, TByteView value, uint8_t* cell, int16_t
     if constexpr (std::is_same_v<T, uint64_t>) {
         if (number < 0) RaiseIntegerOverflow();
     } else if constexpr (sizeof(T) < 8) {
-        if (number < std::numeric_limits<T>::min() || number > std::numeric_limits<T>::max())
-            RaiseIntegerOverflow();
+        if (number < std::numeric_limits<T>::min() || number > std::numeric_limits<T>::max()) RaiseIntegerOverflow();
     }
     Store<T>(cell, T(number));
     return uint32_t(value.size());
@@ -303,11 +296,11 @@ struct TPiece {
     void Ask(const TDecoder& d) {
         TNetParam& param = *d.Param;
         if (param.IsDefine) {
-            reinterpret_cast<TDefineCallback>(param.OutCallback)(param.OutContext, param.GetHandle(), d.Row,
-                                                                 &Buffer, &Length, &Piece, &Indicator, &Code);
+            reinterpret_cast<TDefineCallback>(param.OutCallback)(param.OutContext, param.GetHandle(), d.Row, &Buffer,
+                                                                 &Length, &Piece, &Indicator, &Code);
         } else {
-            reinterpret_cast<TOutCallback>(param.OutCallback)(param.OutContext, param.GetHandle(), d.Row, 0,
-                                                              &Buffer, &Length, &Piece, &Indicator, &Code);
+            reinterpret_cast<TOutCallback>(param.OutCallback)(param.OutContext, param.GetHandle(), d.Row, 0, &Buffer,
+                                                              &Length, &Piece, &Indicator, &Code);
         }
     }
 };
@@ -319,8 +312,7 @@ uint32_t DeliverPieces(const TDecoder& d, TByteView value, uint8_t*, int16_t& in
     TPiece piece;
     do {
         piece.Ask(d);
-        size_t count =
-            piece.Length && piece.Buffer ? std::min<size_t>(*piece.Length, value.size() - sent) : 0;
+        size_t count = piece.Length && piece.Buffer ? std::min<size_t>(*piece.Length, value.size() - sent) : 0;
         if (count) std::memcpy(piece.Buffer, value.data() + sent, count);
         if (piece.Length) *piece.Length = uint32_t(count);
         if (piece.Indicator) Store<int16_t>(piece.Indicator, indicator);
@@ -366,13 +358,14 @@ TFunction ChooseFunction(const TDecoder& d) {
     uint16_t type = d.Param->Buffers.DataType, wire = d.WireType;
     if (IsText(type)) return ChooseText(d);
     if (IsNumeric(type)) {
-        if (!IsNumeric(wire) && !(wire == TypeBoolean && (type == TypeInteger || type == TypeUnsigned)))
-            return nullptr;
+        if (!IsNumeric(wire) && !(wire == TypeBoolean && (type == TypeInteger || type == TypeUnsigned))) return nullptr;
         switch (type) {
             case TypeInteger: return ChooseInteger(d.Param->Buffers.ValueSize, true);
             case TypeUnsigned: return ChooseInteger(d.Param->Buffers.ValueSize, false);
-            case 2: case TypeVarNum: return IsNumber(wire) ? StoreNumber : StoreRealAsNumber;
-            case TypeBinaryFloat: case 100: return StoreFloat;
+            case 2:
+            case TypeVarNum: return IsNumber(wire) ? StoreNumber : StoreRealAsNumber;
+            case TypeBinaryFloat:
+            case 100: return StoreFloat;
             default: return StoreDouble;
         }
     }
@@ -401,7 +394,8 @@ TWireForm WireForm(uint16_t type) {
 
 uint16_t WireTypeOf(uint16_t bufferType) {
     switch (bufferType) {
-        case 11: case TypeRowId: return TypeChar;
+        case 11:
+        case TypeRowId: return TypeChar;
         case TypeTimeStampBytes: return TypeTimeStamp;
         case TypeTimeStampTZBytes: return TypeTimeStampTZ;
         case TypeIntervalYMBytes: return TypeIntervalYM;
@@ -430,9 +424,7 @@ TValueDecoder ChooseDecoder(TNetSvcCtx& svc, TNetParam& param, uint16_t wireType
         return d;
     }
     if (IsLong(buffers.DataType) && IsLong(wireType)) {
-        d.Function = [](const TDecoder&, TByteView value, uint8_t*, int16_t&) {
-            return uint32_t(value.size());
-        };
+        d.Function = [](const TDecoder&, TByteView value, uint8_t*, int16_t&) { return uint32_t(value.size()); };
         return d;
     }
     d.Function = ChooseFunction(d);

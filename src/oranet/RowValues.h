@@ -11,13 +11,13 @@ class TNetSvcCtx;
 
 // How the value of a column stands in the stream.
 enum class TWireForm : uint8_t {
-    Plain,   // a byte string
-    Absent,  // nothing: the column is described with size 0
-    Rowid,   // a flag and the parts of a physical address
+    Plain,    // a byte string
+    Absent,   // nothing: the column is described with size 0
+    Rowid,    // a flag and the parts of a physical address
     Counted,  // a length and a byte string
-    Cursor,  // a description and a cursor number
-    Object,  // type information and an image
-    Lob,     // a length, perhaps the first data, and a locator
+    Cursor,   // a description and a cursor number
+    Object,   // type information and an image
+    Lob,      // a length, perhaps the first data, and a locator
 };
 TWireForm WireForm(uint16_t type);
 // What the server sends for a bind or define that was announced to it: an external type.
@@ -27,11 +27,10 @@ struct TValueDecoder {
     // Writes `value` (never NULL, unless the parameter has a callback) and returns what
     // the length array gets. May turn the indicator to NULL. Raises EError when the value
     // can't go into the buffer.
-    using TFunction = uint32_t (*)(const TValueDecoder& decoder, TByteView value, uint8_t* cell,
-                                   int16_t& indicator);
+    using TFunction = uint32_t (*)(const TValueDecoder& decoder, TByteView value, uint8_t* cell, int16_t& indicator);
 
     TFunction Function = nullptr;
-    uint32_t Capacity = 0;  // of the buffer; without the terminator of a string
+    uint32_t Capacity = 0;            // of the buffer; without the terminator of a string
     const TEncoding* Wire = nullptr;  // of text
     const TEncoding* Caller = nullptr;
     uint8_t Unit = 1;       // bytes of a character of the caller's text: 2 for UTF-16

@@ -124,9 +124,10 @@ void TNetSvcCtx::RunSessionSetup(TNetErrorHandle* error) {
     }
     if (version >= 8100) {
         int32_t minutes = std::abs(ClientUtcOffset);
-        block += Format(" BEGIN   EXECUTE IMMEDIATE 'alter session set TIME_ZONE = ''%s%d:%02d'''; "
-                        " EXCEPTION   WHEN OTHERS THEN    NULL;  END; ",
-                        ClientUtcOffset < 0 ? "-" : "+", minutes / 60, minutes % 60);
+        block += Format(
+            " BEGIN   EXECUTE IMMEDIATE 'alter session set TIME_ZONE = ''%s%d:%02d'''; "
+            " EXCEPTION   WHEN OTHERS THEN    NULL;  END; ",
+            ClientUtcOffset < 0 ? "-" : "+", minutes / 60, minutes % 60);
     }
     char zone[31] = {};
     uint16_t zoneLength = 0;
@@ -177,9 +178,10 @@ int32_t TNetSvcCtx::GetServerVersionNumber(TNetErrorHandle* error) {
     uint16_t lengths[2] = {};
     TNetStmt statement(Env());
     statement.SvcCtx = this;
-    statement.PrepareBlock("begin   SELECT Product, Version INTO :Product, :Version     FROM "
-                           "SYS.PRODUCT_COMPONENT_VERSION     WHERE Upper(Product) LIKE '%ORACLE%'; end;",
-                           {"Product", "Version"});
+    statement.PrepareBlock(
+        "begin   SELECT Product, Version INTO :Product, :Version     FROM "
+        "SYS.PRODUCT_COMPONENT_VERSION     WHERE Upper(Product) LIKE '%ORACLE%'; end;",
+        {"Product", "Version"});
     for (uint32_t i = 0; i < 2; i++) {
         TNetBuffers buffers;
         buffers.DataType = TypeVarchar;
@@ -246,9 +248,8 @@ int32_t TNetSvcCtx::Break(TNetErrorHandle* error) {
     }
 }
 
-int32_t TNetSvcCtx::ChangePassword(TNetErrorHandle* error, const void* user, uint32_t userSize,
-                                   const void* oldPassword, uint32_t oldSize, const void* newPassword,
-                                   uint32_t newSize) {
+int32_t TNetSvcCtx::ChangePassword(TNetErrorHandle* error, const void* user, uint32_t userSize, const void* oldPassword,
+                                   uint32_t oldSize, const void* newPassword, uint32_t newSize) {
     return Guard(error, nullptr, [&] {
         bool utf16 = Env() && Env()->UTF16Mode;
         TNetCredentials who{OCITextToStr(utf16, user, userSize), OCITextToStr(utf16, oldPassword, oldSize),
@@ -261,9 +262,7 @@ int32_t TNetSvcCtx::ChangePassword(TNetErrorHandle* error, const void* user, uin
                 logon_ = std::make_unique<TNetAuthLogon>(*this);
                 int32_t status = logon_->Phase1(error, who);
                 if (!Succeeded(status)) return status;
-            } catch (const ENetBreak&) {
-                throw;
-            } catch (...) {
+            } catch (const ENetBreak&) { throw; } catch (...) {
                 CloseConnection();
                 throw;
             }

@@ -21,10 +21,12 @@ uint16_t SqlFunction(uint16_t command) {
     if (command == 166) return 165;
     if (command == 188) return 189;
     // Further commands keep their number.
-    constexpr struct { uint8_t From, To; } Same[] = {
-        {70, 86},   {91, 99},   {157, 164}, {167, 183}, {192, 192}, {200, 202}, {212, 212},
-        {214, 220}, {226, 228}, {239, 241}, {243, 251}, {253, 255}};
-    for (auto range : Same) if (command >= range.From && command <= range.To) return command;
+    constexpr struct {
+        uint8_t From, To;
+    } Same[] = {{70, 86},   {91, 99},   {157, 164}, {167, 183}, {192, 192}, {200, 202},
+                {212, 212}, {214, 220}, {226, 228}, {239, 241}, {243, 251}, {253, 255}};
+    for (auto range : Same)
+        if (command >= range.From && command <= range.To) return command;
     return 0;
 }
 
@@ -36,8 +38,7 @@ TNetStmt::~TNetStmt() {
     DropImplicitResults();
     if (owner_) {  // freed by the caller, ahead of its owner
         auto& siblings = owner_->implicitResults_;
-        auto self =
-            std::find_if(siblings.begin(), siblings.end(), [&](auto& item) { return item.get() == this; });
+        auto self = std::find_if(siblings.begin(), siblings.end(), [&](auto& item) { return item.get() == this; });
         if (self != siblings.end()) self->release(), siblings.erase(self);
     }
     if (connection_.HasConnection() && connection_.Get().IsConnected()) CloseCursor(nullptr);
@@ -68,8 +69,8 @@ void TNetStmt::SetBuffers(TNetParam& param, const TNetBuffers& buffers, TNetPara
 
 int32_t TNetStmt::BindByName(TNetErrorHandle* error, std::string_view name, const TNetBuffers& buffers,
                              TNetParam** bind) {
-    auto found = std::find_if(bindNames_.begin(), bindNames_.end(),
-                              [&](TNetParam* item) { return SameText(item->Name, name); });
+    auto found =
+        std::find_if(bindNames_.begin(), bindNames_.end(), [&](TNetParam* item) { return SameText(item->Name, name); });
     if (found == bindNames_.end()) return BadBind(error);
     SetBuffers(**found, buffers, bind);
     (*found)->CharsetId = 0;
@@ -77,8 +78,7 @@ int32_t TNetStmt::BindByName(TNetErrorHandle* error, std::string_view name, cons
     return Success;
 }
 
-int32_t TNetStmt::BindByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers,
-                            TNetParam** bind) {
+int32_t TNetStmt::BindByPos(TNetErrorHandle* error, uint32_t position, const TNetBuffers& buffers, TNetParam** bind) {
     if (position == 0 || position > bindsByPosition_.size()) return BadBind(error);
     TNetParam& param = *bindsByPosition_[position - 1];
     SetBuffers(param, buffers, bind);

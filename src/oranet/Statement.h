@@ -22,8 +22,18 @@ namespace lumaris {
 
 // What a statement is, by its first word.
 enum TNetStmtType : uint16_t {
-    StmtUnknown = 0, StmtSelect = 1, StmtUpdate = 2, StmtDelete = 3, StmtInsert = 4, StmtCreate = 5,
-    StmtDrop = 6, StmtAlter = 7, StmtBegin = 8, StmtDeclare = 9, StmtExplain = 10, StmtMerge = 16,
+    StmtUnknown = 0,
+    StmtSelect = 1,
+    StmtUpdate = 2,
+    StmtDelete = 3,
+    StmtInsert = 4,
+    StmtCreate = 5,
+    StmtDrop = 6,
+    StmtAlter = 7,
+    StmtBegin = 8,
+    StmtDeclare = 9,
+    StmtExplain = 10,
+    StmtMerge = 16,
 };
 
 class TNetStmt final : public TNetHandle {
@@ -51,8 +61,7 @@ public:
 
     // Runs the statement for the array positions from `rowOffset` to `iterations` - 1;
     // 0 iterations count as 1. Returns 0, 1, 100 or -1.
-    int32_t Execute(TNetErrorHandle* error, uint32_t iterations = 1, uint32_t rowOffset = 0,
-                    uint32_t mode = 0);
+    int32_t Execute(TNetErrorHandle* error, uint32_t iterations = 1, uint32_t rowOffset = 0, uint32_t mode = 0);
     // Brings the columns without running the statement.
     int32_t Describe(TNetErrorHandle* error);
     // Fills the defines with up to `rows` rows: 0, or 100 when the data ended. Attribute
@@ -61,8 +70,7 @@ public:
     int32_t CloseCursor(TNetErrorHandle* error);
 
     int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
-    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute,
-                         TNetErrorHandle* error) override;
+    int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
     int32_t ParamGet(TNetErrorHandle* error, void** param, uint32_t position) override;
 
     // The result set that a block returned with DBMS_SQL.RETURN_RESULT; null beyond the last.
@@ -164,11 +172,11 @@ private:
     std::string sql_;
     TNetStmtType type_ = StmtUnknown;
     TNetStmtResult result_;
-    bool returning_ = false;      // DML with a RETURNING clause
-    bool parsed_ = false;         // the cursor holds the text
+    bool returning_ = false;       // DML with a RETURNING clause
+    bool parsed_ = false;          // the cursor holds the text
     bool bindsUnchanged_ = false;  // since the last execution
     bool definesSent_ = false;     // with the call that brings the rows
-    bool needsDescribe_ = false;  // a cursor that the server opened: its columns are unknown
+    bool needsDescribe_ = false;   // a cursor that the server opened: its columns are unknown
     TState state_ = StateInitialized;
     TCallMode mode_ = TCallMode::Separate;
 
@@ -177,16 +185,16 @@ private:
     std::vector<TNetParam*> bindsByPosition_;          // in the order of the text
     std::vector<std::unique_ptr<TNetParam>> defines_;  // by position; may have gaps
     std::vector<std::unique_ptr<TNetParam>> columns_;
-    TBytes bindDirections_;                            // one byte a bind: 0x20 in, 0x10 out
+    TBytes bindDirections_;  // one byte a bind: 0x20 in, 0x10 out
 
     TNetStmt* owner_ = nullptr;  // of an implicit result
     std::vector<std::unique_ptr<TNetStmt>> implicitResults_;
 
     // The call that runs.
     uint32_t iterations_ = 1, rowOffset_ = 0;
-    uint32_t fetchRows_ = 0;   // asked for by the fetch; 0 while executing
-    uint32_t fetchIndex_ = 0;  // next array position to be filled
-    uint32_t bindIndex_ = 0;   // next array position to be sent
+    uint32_t fetchRows_ = 0;         // asked for by the fetch; 0 while executing
+    uint32_t fetchIndex_ = 0;        // next array position to be filled
+    uint32_t bindIndex_ = 0;         // next array position to be sent
     std::exception_ptr valueError_;  // the first value that didn't fit its buffer
 
     std::vector<TColumn> plan_;

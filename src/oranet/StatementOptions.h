@@ -6,8 +6,15 @@
 namespace lumaris {
 
 enum TExecuteOption : uint32_t {
-    OptParse = 0x1, OptBind = 0x8, OptDefine = 0x10, OptExecute = 0x20, OptFetch = 0x40, OptCommit = 0x100,
-    OptPlSqlBinds = 0x400, OptNotPlSql = 0x8000, OptBatchErrors = 0x80000,
+    OptParse = 0x1,
+    OptBind = 0x8,
+    OptDefine = 0x10,
+    OptExecute = 0x20,
+    OptFetch = 0x40,
+    OptCommit = 0x100,
+    OptPlSqlBinds = 0x400,
+    OptNotPlSql = 0x8000,
+    OptBatchErrors = 0x80000,
 };
 
 // A mode of OCIStmtExecute: rows that fail are reported and the others done.

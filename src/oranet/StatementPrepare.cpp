@@ -15,11 +15,14 @@ using namespace oci;
 namespace {
 
 TNetStmtType TypeOfWord(std::string_view word) {
-    constexpr struct { std::string_view Word; TNetStmtType Type; } Types[] = {
-        {"SELECT", StmtSelect}, {"WITH", StmtSelect},     {"UPDATE", StmtUpdate}, {"DELETE", StmtDelete},
-        {"INSERT", StmtInsert}, {"CREATE", StmtCreate},   {"DROP", StmtDrop},     {"ALTER", StmtAlter},
-        {"BEGIN", StmtBegin},   {"DECLARE", StmtDeclare}, {"EXPLAIN", StmtExplain}, {"MERGE", StmtMerge}};
-    for (const auto& item : Types) if (SameText(word, item.Word)) return item.Type;
+    constexpr struct {
+        std::string_view Word;
+        TNetStmtType Type;
+    } Types[] = {{"SELECT", StmtSelect}, {"WITH", StmtSelect},     {"UPDATE", StmtUpdate},   {"DELETE", StmtDelete},
+                 {"INSERT", StmtInsert}, {"CREATE", StmtCreate},   {"DROP", StmtDrop},       {"ALTER", StmtAlter},
+                 {"BEGIN", StmtBegin},   {"DECLARE", StmtDeclare}, {"EXPLAIN", StmtExplain}, {"MERGE", StmtMerge}};
+    for (const auto& item : Types)
+        if (SameText(word, item.Word)) return item.Type;
     return StmtUnknown;
 }
 
@@ -55,9 +58,7 @@ int32_t TNetStmt::Prepare(TNetErrorHandle* error, std::string sql) {
     try {
         ParseText();  // without a server's help, and perhaps before there is a service context
         return Success;
-    } catch (const std::exception& e) {
-        return error ? error->Store(-1, e.what()) : int32_t(Error);
-    }
+    } catch (const std::exception& e) { return error ? error->Store(-1, e.what()) : int32_t(Error); }
 }
 
 void TNetStmt::PrepareBlock(std::string sql, const std::vector<std::string>& binds) {
@@ -79,7 +80,8 @@ void TNetStmt::ParseText() {
     {
         TOraParser parser(sql_);
         parser.OmitComment = true;
-        do code = parser.GetNext(lexem); while (code == scOpenBracket);
+        do code = parser.GetNext(lexem);
+        while (code == scOpenBracket);
         type_ = code == lcString ? StmtUnknown : TypeOfWord(lexem);
         if (type_ >= StmtUpdate && type_ <= StmtInsert && parser.ToLexem(kwReturning) == kwReturning) {
             returning_ = !SvcCtx || SvcCtx->TTCLevel > 7;
@@ -92,8 +94,7 @@ void TNetStmt::ParseText() {
 
     TOraParser parser(sql_);
     parser.OmitComment = true;
-    bool replaceLiterals =
-        Env()->ReplaceNLiterals && SvcCtx && SvcCtx->ServerVersion >= UnicodeLiteralsSince;
+    bool replaceLiterals = Env()->ReplaceNLiterals && SvcCtx && SvcCtx->ServerVersion >= UnicodeLiteralsSince;
     bool anyQuoted = false, anyLiteral = false;
     std::vector<TItem> items;
     std::unordered_map<std::string, TNetParam*> names;
@@ -134,8 +135,7 @@ void TNetStmt::ParseText() {
         for (const TItem& item : items) {
             text.append(sql_, done, item.Start - done);
             if (item.Bind == NoBind) {
-                text +=
-                    UnicodeLiteral(std::string_view(sql_).substr(item.Start + 2, item.End - item.Start - 3));
+                text += UnicodeLiteral(std::string_view(sql_).substr(item.Start + 2, item.End - item.Start - 3));
             } else if (anyQuoted) {
                 size_t index = 0;
                 while (binds_[index].get() != bindsByPosition_[item.Bind]) ++index;

@@ -104,8 +104,8 @@ void TNetStmt::ReadRow() {
         TColumn& column = plan_[i];
         bool same = i / 8 < bitVector_.size() && !(bitVector_[i / 8] >> i % 8 & 1);
         if (!same) {
-            if (column.Form == TWireForm::Plain && !column.Indicators &&
-                connection.TryReadCLR(column.Value.Data)) [[likely]] {
+            if (column.Form == TWireForm::Plain && !column.Indicators && connection.TryReadCLR(column.Value.Data))
+                [[likely]] {
                 column.Value.Indicator = column.Value.Data.empty() ? -1 : 0;
             } else {
                 ReadSpecialValue(column);
@@ -193,10 +193,8 @@ void TNetStmt::StoreValue(TColumn& column, uint32_t position, TByteView value, i
             if (!valueError_) valueError_ = std::current_exception();  // the reply is read to its end first
         }
     }
-    if (buffers.Indicators)
-        Store<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip, indicator);
-    if (buffers.Lengths)
-        Store<uint16_t>(buffers.Lengths + size_t(position) * buffers.LengthSkip, uint16_t(length));
+    if (buffers.Indicators) Store<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip, indicator);
+    if (buffers.Lengths) Store<uint16_t>(buffers.Lengths + size_t(position) * buffers.LengthSkip, uint16_t(length));
 }
 
 void TNetStmt::DeliverBufferedRows() {
@@ -238,8 +236,8 @@ void TNetStmt::ReadBindDirections() {
         throw EProtocolError();
 
     if (mode_ != TCallMode::Separate || count == 0) return;
-    bool anyInput = std::any_of(bindDirections_.begin(), bindDirections_.end(),
-                                [](uint8_t d) { return d & DirectionIn; });
+    bool anyInput =
+        std::any_of(bindDirections_.begin(), bindDirections_.end(), [](uint8_t d) { return d & DirectionIn; });
     if (!anyInput) return;
     bindIndex_ = rowOffset_;
     WriteBindRows(ExecuteRows());  // they leave with the next read
@@ -271,14 +269,11 @@ void TNetStmt::ReadOutBinds() {
         column.Indicators = 1;
         column.Decoder = ChooseDecoder(*SvcCtx, bind, column.WireType);
 
-        uint32_t room = bind.Buffers.MaxArrayLength ? bind.Buffers.MaxArrayLength
-                        : returning_                ? ExecuteRows()
-                                                    : 1;
+        uint32_t room = bind.Buffers.MaxArrayLength ? bind.Buffers.MaxArrayLength : returning_ ? ExecuteRows() : 1;
         uint32_t elements = 1;
         if (returning_ || bind.Buffers.MaxArrayLength) {
             elements = connection.ReadUB4();
-            if (bind.Buffers.CurrentElements)
-                Store<uint32_t>(bind.Buffers.CurrentElements, std::min(elements, room));
+            if (bind.Buffers.CurrentElements) Store<uint32_t>(bind.Buffers.CurrentElements, std::min(elements, room));
         }
         if (afterLong && i > 0) connection.ReadUB1();
         if (last) afterLong = last = false;
@@ -463,7 +458,8 @@ void TNetStmt::ReadOldColumns(uint32_t& position) {
         ReadColumnMetadata(*column);
         column->Nullable = connection.ReadUB1();
         lengths.push_back(connection.ReadUB1());
-        if (SvcCtx->ServerVersion >= 8000) for (int k = 0; k < 3; ++k) connection.SkipUB4LenBytes();
+        if (SvcCtx->ServerVersion >= 8000)
+            for (int k = 0; k < 3; ++k) connection.SkipUB4LenBytes();
         columns_.push_back(std::move(column));
     }
     uint16_t size = connection.ReadUB2();

@@ -41,7 +41,8 @@ void TNetStmt::WriteExecute(uint32_t options, bool sendText, bool sendDefines, b
     } else {
         WriteExecute71(options, sendText, defines, binds);
     }
-    if (sendDefines) for (auto& define : defines_) WriteParamMetadata(*define);
+    if (sendDefines)
+        for (auto& define : defines_) WriteParamMetadata(*define);
     if (!sendBinds) return;
     for (auto& bind : binds_) WriteParamMetadata(*bind);
 
@@ -236,7 +237,8 @@ void TNetStmt::WriteBindRows(uint32_t count) {
             }
         }
         if (!anyDeferred) continue;
-        for (const TBindWriter& writer : writers) if (writer.Deferred) writer.Write(connection, bindIndex_);
+        for (const TBindWriter& writer : writers)
+            if (writer.Deferred) writer.Write(connection, bindIndex_);
     }
 }
 

@@ -40,8 +40,7 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
     if (mode & ModeBatchErrors) options |= OptBatchErrors;
     bool combined = SvcCtx->IsLevel8OrAbove();
     if (type_ == StmtSelect) combined = SvcCtx->UseOneCallQuery();
-    if (type_ == StmtUnknown || (type_ >= StmtCreate && type_ <= StmtAlter))
-        combined = SvcCtx->UseOneCallStatement();
+    if (type_ == StmtUnknown || (type_ >= StmtCreate && type_ <= StmtAlter)) combined = SvcCtx->UseOneCallStatement();
 
     int32_t status = combined ? RunCombined(error, options) : RunSeparate(error, options);
     if (status == Error) rows_.Clear();
@@ -68,8 +67,8 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
         if (!parsed_) {
             WriteExecute(options | OptParse, true, false, true);
         } else if (bringsRows || !bindsUnchanged_ || !defines_.empty() || options & OptBatchErrors) {
-            bool lobPrefetch = std::any_of(defines_.begin(), defines_.end(),
-                                           [](auto& d) { return d && d->WantsLobPrefetch(); });
+            bool lobPrefetch =
+                std::any_of(defines_.begin(), defines_.end(), [](auto& d) { return d && d->WantsLobPrefetch(); });
             PlanColumns();
             WriteExecute(options, false, lobPrefetch, true);
         } else {
@@ -144,8 +143,7 @@ int32_t TNetStmt::DescribeColumns(TNetErrorHandle* error, bool sendText) {
 
 bool TNetStmt::CanPrefetch() const {
     return prefetchRows_ > 0 && std::none_of(defines_.begin(), defines_.end(), [](auto& define) {
-               return define &&
-                      (define->Buffers.DataType == TypeLong || define->Buffers.DataType == TypeLongRaw);
+               return define && (define->Buffers.DataType == TypeLong || define->Buffers.DataType == TypeLongRaw);
            });
 }
 
@@ -171,8 +169,8 @@ void TNetStmt::PlanColumns() {
                           : WireForm(column.WireType);
         bool isLong = column.WireType == TypeLong || column.WireType == TypeLongRaw;
         column.Indicators = mode_ == TCallMode::Separate ? 1 : isLong ? 2 : mode_ == TCallMode::Redefine;
-        column.LobPrefetch = definesSent_ && column.Define && column.Define->WantsLobPrefetch() &&
-                             SvcCtx->ServerVersionNumber >= 11000;
+        column.LobPrefetch =
+            definesSent_ && column.Define && column.Define->WantsLobPrefetch() && SvcCtx->ServerVersionNumber >= 11000;
         if (column.Define) column.Decoder = ChooseDecoder(*SvcCtx, *column.Define, column.WireType);
     }
 }

@@ -40,12 +40,12 @@ TNetSvcCtx::~TNetSvcCtx() {
 
 int32_t TNetSvcCtx::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
     switch (attribute) {
-    case oci::AttrEnv: Store<void*>(value, Parent ? Parent->GetHandle() : nullptr); return oci::Success;
-    case oci::AttrCharsetId: Store<uint16_t>(value, ClientCharsetId); return oci::Success;
-    case oci::AttrDatabaseCharsetId: Store<uint16_t>(value, ServerCharsetId); return oci::Success;
-    case oci::AttrUnauthorizedBanner: return ReturnText(Env(), value, size, GetConnection().AcceptData());
-    case oci::AttrAuditBanner: return ReturnText(Env(), value, size, AuditBanner);
-    default: return TNetHandle::GetAttribute(value, size, attribute, error);
+        case oci::AttrEnv: Store<void*>(value, Parent ? Parent->GetHandle() : nullptr); return oci::Success;
+        case oci::AttrCharsetId: Store<uint16_t>(value, ClientCharsetId); return oci::Success;
+        case oci::AttrDatabaseCharsetId: Store<uint16_t>(value, ServerCharsetId); return oci::Success;
+        case oci::AttrUnauthorizedBanner: return ReturnText(Env(), value, size, GetConnection().AcceptData());
+        case oci::AttrAuditBanner: return ReturnText(Env(), value, size, AuditBanner);
+        default: return TNetHandle::GetAttribute(value, size, attribute, error);
     }
 }
 
@@ -56,28 +56,28 @@ int32_t TNetSvcCtx::SetAttribute(const void* value, uint32_t size, uint32_t attr
     void* object = const_cast<void*>(value);
     TNetTransportOptions& options = GetConnection().Options;
     switch (attribute) {
-    case oci::AttrServer: Server = NetHandle<TNetServerHandle>(object); break;
-    case oci::AttrSession: Session = NetHandle<TNetSessionHandle>(object); break;
-    case oci::AttrCharsetName: {
-        std::string name = AsciiUpper(Trim(OCITextToStr(false, value, size)));
-        std::optional<int> id = FindCharset(name);
-        if (!id) throw EError("Unknown charset");
-        setCharset(*id, IsUTF8CharsetId(*id));
-        break;
-    }
-    case oci::AttrCharsetId: {
-        uint16_t id = Load<uint16_t>(value);
-        setCharset(id, IsUTF8CharsetId(id) || id == CharsetUtf16);
-        break;
-    }
-    case oci::AttrConnectTimeout: ConnectTimeout = Load<int32_t>(value); break;
-    case oci::AttrIPVersion: GetConnection().IPVersion = TIPVersion(std::clamp(Load<int32_t>(value), 0, 2)); break;
-    case oci::AttrIOHandler: options.Argument = object; break;
-    case oci::AttrSSLOptions: options.SSLOptions = static_cast<TSSLOptions*>(object); break;
-    case oci::AttrSSHOptions: options.SSHOptions = static_cast<TSSHOptions*>(object); break;
-    case oci::AttrHttpOptions: options.HttpOptions = static_cast<THttpOptions*>(object); break;
-    case oci::AttrProxyOptions: options.ProxyOptions = static_cast<TProxyOptions*>(object); break;
-    default: return TNetHandle::SetAttribute(value, size, attribute, error);
+        case oci::AttrServer: Server = NetHandle<TNetServerHandle>(object); break;
+        case oci::AttrSession: Session = NetHandle<TNetSessionHandle>(object); break;
+        case oci::AttrCharsetName: {
+            std::string name = AsciiUpper(Trim(OCITextToStr(false, value, size)));
+            std::optional<int> id = FindCharset(name);
+            if (!id) throw EError("Unknown charset");
+            setCharset(*id, IsUTF8CharsetId(*id));
+            break;
+        }
+        case oci::AttrCharsetId: {
+            uint16_t id = Load<uint16_t>(value);
+            setCharset(id, IsUTF8CharsetId(id) || id == CharsetUtf16);
+            break;
+        }
+        case oci::AttrConnectTimeout: ConnectTimeout = Load<int32_t>(value); break;
+        case oci::AttrIPVersion: GetConnection().IPVersion = TIPVersion(std::clamp(Load<int32_t>(value), 0, 2)); break;
+        case oci::AttrIOHandler: options.Argument = object; break;
+        case oci::AttrSSLOptions: options.SSLOptions = static_cast<TSSLOptions*>(object); break;
+        case oci::AttrSSHOptions: options.SSHOptions = static_cast<TSSHOptions*>(object); break;
+        case oci::AttrHttpOptions: options.HttpOptions = static_cast<THttpOptions*>(object); break;
+        case oci::AttrProxyOptions: options.ProxyOptions = static_cast<TProxyOptions*>(object); break;
+        default: return TNetHandle::SetAttribute(value, size, attribute, error);
     }
     return oci::Success;
 }
@@ -95,9 +95,9 @@ void TNetSvcCtx::WriteFunctionHeader(uint8_t function) {
 int32_t TNetSvcCtx::ReadCallReply(TNetErrorHandle* error) {
     int32_t code = 0;
     switch (GetConnection().ReadUB1()) {
-    case MsgError: return ReadErrorBlock(error, code);
-    case MsgEndOfCall: return oci::Success;
-    default: throw EProtocolError();
+        case MsgError: return ReadErrorBlock(error, code);
+        case MsgEndOfCall: return oci::Success;
+        default: throw EProtocolError();
     }
 }
 
@@ -258,15 +258,15 @@ int32_t TNetSvcCtx::StoreException(TNetErrorHandle* error, TNetStmtResult* resul
         } catch (const SocketException& e) {
             lost = true;
             switch (e.ErrorCode()) {
-            case 0: text = Format("NET: Network error (%s)", e.what()); break;
-            case ECONNREFUSED: text = "NET: Service unavailable"; break;
-            case ETIMEDOUT: text = "NET: Connection timed out"; break;
-            case ECONNRESET:
-            case EPIPE:
-                code = ErrorEndOfFile;
-                text = "ORA-03113: end-of-file on communication channel\n";
-                break;
-            default: text = Format("NET: Network error (%d)", e.ErrorCode());
+                case 0: text = Format("NET: Network error (%s)", e.what()); break;
+                case ECONNREFUSED: text = "NET: Service unavailable"; break;
+                case ETIMEDOUT: text = "NET: Connection timed out"; break;
+                case ECONNRESET:
+                case EPIPE:
+                    code = ErrorEndOfFile;
+                    text = "ORA-03113: end-of-file on communication channel\n";
+                    break;
+                default: text = Format("NET: Network error (%d)", e.ErrorCode());
             }
             if (Connection.HasConnection()) text += "\r<Host = " + GetConnection().AddressText() + "> ";
         } catch (const ENetError& e) {
@@ -276,9 +276,7 @@ int32_t TNetSvcCtx::StoreException(TNetErrorHandle* error, TNetStmtResult* resul
                 code = 12571;
                 text = "ORA-12571: TNS:packet writer failure\n";
             }
-        } catch (const std::exception& e) {
-            text = Format("NET: %s", e.what());
-        }
+        } catch (const std::exception& e) { text = Format("NET: %s", e.what()); }
         if (error) error->Store(code, std::move(text));
         if (lost && Connection.HasConnection()) GetConnection().Abort();
         AbandonRequest();

@@ -77,9 +77,7 @@ public:
     int32_t Guard(TNetErrorHandle* error, TNetStmtResult* result, F&& body) {
         try {
             return body();
-        } catch (...) {
-            return StoreException(error, result);
-        }
+        } catch (...) { return StoreException(error, result); }
     }
     // Called while an exception is handled: code and text into `error`, -1 or 100 as the
     // status. Never raises. A connection whose position in the stream is lost, as after
@@ -113,22 +111,22 @@ public:
     // -- What was agreed with the server.
     TNetConnectionRef Connection;
     bool LoggedOn = false;
-    uint8_t TTCLevel = 0;                 // 4 to 25: which fields a message has
-    uint16_t ServerVersion = 0;           // by the level: 8100, 11200, 19000...
-    int32_t ServerVersionNumber = 0;      // by the server's own word
+    uint8_t TTCLevel = 0;             // 4 to 25: which fields a message has
+    uint16_t ServerVersion = 0;       // by the level: 8100, 11200, 19000...
+    int32_t ServerVersionNumber = 0;  // by the server's own word
     std::string VersionBanner;
     std::string AuditBanner;
     TBytes ServerCompileCaps;
     TBytes ServerRuntimeCaps;
     uint16_t ServerCharsetId = 0;
     uint16_t ServerNationalCharsetId = 0;
-    bool ConvertTimeZones = false;        // TIMESTAMP WITH TIME ZONE values need conversion
+    bool ConvertTimeZones = false;  // TIMESTAMP WITH TIME ZONE values need conversion
     int32_t MaxIdentifierLength = 30;
-    int32_t MaxVarcharSize = 4000;        // of a VARCHAR2 column, in bytes
-    int32_t MaxStringSize = 4000;         // of a string in PL/SQL or a value sent at once
-    int32_t DbTimeZoneOffset = 0;         // minutes
-    int32_t ClientUtcOffset = 0;          // minutes, positive east of UTC
-    TZone SessionZone{ClientUtcOffset};   // as the server reports it
+    int32_t MaxVarcharSize = 4000;       // of a VARCHAR2 column, in bytes
+    int32_t MaxStringSize = 4000;        // of a string in PL/SQL or a value sent at once
+    int32_t DbTimeZoneOffset = 0;        // minutes
+    int32_t ClientUtcOffset = 0;         // minutes, positive east of UTC
+    TZone SessionZone{ClientUtcOffset};  // as the server reports it
 
     // Statements that the LOB calls keep for reuse; freed at logoff.
     std::unique_ptr<TNetHandle> LobStatements[2];

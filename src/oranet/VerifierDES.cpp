@@ -15,14 +15,17 @@ constexpr size_t Block = 8, KeyDigits = 16;
 constexpr uint16_t Unknown = '?';
 
 // The codes that stand for characters above 127 in the hashed text.
-struct TCode { char16_t Character; uint16_t Code; };
-constexpr TCode Codes[] = {{0xA0, 155},  {0xA1, 130},  {0xC0, 300},  {0xC4, 304},   {0xDF, 492},
+struct TCode {
+    char16_t Character;
+    uint16_t Code;
+};
+constexpr TCode Codes[] = {{0xA0, 155},  {0xA1, 130},  {0xC0, 300},   {0xC4, 304},    {0xDF, 492},
                            {0x391, 500}, {0x410, 700}, {0x2122, 140}, {0x20AC, 1999}, {0xFFFD, 128}};
 
 char16_t Upper(char16_t c) {
     if (c < 128) return char16_t(uint8_t(AsciiUpper(char(c))));
-    bool lower = (c >= 0xE0 && c <= 0xFE && c != 0xF7) || (c >= 0x3B1 && c <= 0x3C9 && c != 0x3C2) ||
-                 (c >= 0x430 && c <= 0x44F);
+    bool lower =
+        (c >= 0xE0 && c <= 0xFE && c != 0xF7) || (c >= 0x3B1 && c <= 0x3C9 && c != 0x3C2) || (c >= 0x430 && c <= 0x44F);
     return lower ? char16_t(c - 32) : c;
 }
 

@@ -76,31 +76,30 @@ void MakeSessionKeys(TNetSessionKeys& keys, std::string_view user, std::string_v
     size_t defaultLength = 32, combinedLength = 0;
     bool padded = false;
     switch (keys.VerifierType) {
-    case TypeDES:
-        salt.clear();
-        passwordKey = DESHash(user, password);
-        passwordKey.resize(16);
-        combinedLength = 16;
-        break;
-    case TypeSHA1:
-        if (salt.empty()) salt.resize(10);
-        passwordKey = Sha1(Concat(AsBytes(password), salt));
-        passwordKey.resize(24);
-        padded = !keys.UnpaddedKeys;
-        defaultLength = padded ? 40 : 48;
-        combinedLength = 24;
-        break;
-    case TypePBKDF2: {
-        if (salt.empty()) salt.resize(16);
-        keys.SpeedyKey = Pbkdf2(MakeHash<THash_SHA2_512>, AsBytes(password),
-                                Concat(salt, AsBytes("AUTH_PBKDF2_SPEEDY_KEY")), keys.VgenCount, 64);
-        passwordKey = THash_SHA2_512().ComputeHash(Concat(keys.SpeedyKey, salt));
-        passwordKey.resize(32);
-        combinedLength = 32;
-        break;
-    }
-    default:
-        throw EError("Invalid VerifierType");
+        case TypeDES:
+            salt.clear();
+            passwordKey = DESHash(user, password);
+            passwordKey.resize(16);
+            combinedLength = 16;
+            break;
+        case TypeSHA1:
+            if (salt.empty()) salt.resize(10);
+            passwordKey = Sha1(Concat(AsBytes(password), salt));
+            passwordKey.resize(24);
+            padded = !keys.UnpaddedKeys;
+            defaultLength = padded ? 40 : 48;
+            combinedLength = 24;
+            break;
+        case TypePBKDF2: {
+            if (salt.empty()) salt.resize(16);
+            keys.SpeedyKey = Pbkdf2(MakeHash<THash_SHA2_512>, AsBytes(password),
+                                    Concat(salt, AsBytes("AUTH_PBKDF2_SPEEDY_KEY")), keys.VgenCount, 64);
+            passwordKey = THash_SHA2_512().ComputeHash(Concat(keys.SpeedyKey, salt));
+            passwordKey.resize(32);
+            combinedLength = 32;
+            break;
+        }
+        default: throw EError("Invalid VerifierType");
     }
 
     TBytes sealedKey = HexDecode(keys.ServerSessionKey), serverKey = AesDecrypt(passwordKey, sealedKey, padded);
@@ -118,12 +117,11 @@ void MakeSessionKeys(TNetSessionKeys& keys, std::string_view user, std::string_v
         // The older types take as much of each key as the combined key is long.
         bool whole = keys.VerifierType == TypePBKDF2;
         if (shorter < combinedLength) throw EError("Invalid concat length");
-        TBytes both = whole ? Concat(clientKey, serverKey)
-                            : Concat(TByteView(clientKey).first(combinedLength),
-                                     TByteView(serverKey).first(combinedLength));
+        TBytes both =
+            whole ? Concat(clientKey, serverKey)
+                  : Concat(TByteView(clientKey).first(combinedLength), TByteView(serverKey).first(combinedLength));
         std::string text = HexEncode(both);
-        keys.CombinedKey =
-            Pbkdf2(MakeHash<THash_SHA2_512>, AsBytes(text), cskSalt, keys.SderCount, combinedLength);
+        keys.CombinedKey = Pbkdf2(MakeHash<THash_SHA2_512>, AsBytes(text), cskSalt, keys.SderCount, combinedLength);
     } else {
         if (shorter < 16 + combinedLength) throw EError("Invalid concat length");
         TBytes mixed(serverKey.begin() + 16, serverKey.begin() + 16 + ptrdiff_t(combinedLength));

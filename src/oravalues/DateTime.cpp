@@ -117,7 +117,9 @@ TDateTime OraDateToDateTime(const uint8_t* date) { return ToDateTime(ReadDate(da
 
 double OraDateToMSecs(const uint8_t* date) {
     TSQLTimeStamp value = ReadDate(date);
-    return (DayNumber(value.Year, value.Month, value.Day) * SecondsPerDay + value.Hour * 3600 + value.Minute * 60 + value.Second) * 1e3;
+    return (DayNumber(value.Year, value.Month, value.Day) * SecondsPerDay + value.Hour * 3600 + value.Minute * 60 +
+            value.Second) *
+           1e3;
 }
 
 void DateTimeToOraDate(TDateTime value, uint8_t* date) {
@@ -148,7 +150,8 @@ void SetDateTimeFields(TDateTimeBytes& value, const TDateTimeFields& fields) {
 }
 
 void ShiftDateTime(TDateTimeFields& fields, int minutes) {
-    int day = fields.Month || fields.Day ? DayNumber(fields.Year, fields.Month, fields.Day) : DayNumber(fields.Year, 1, 1);
+    int day =
+        fields.Month || fields.Day ? DayNumber(fields.Year, fields.Month, fields.Day) : DayNumber(fields.Year, 1, 1);
     int time = fields.Hour * 60 + fields.Minute + minutes;
     int days = time >= 0 ? time / 1440 : (time - 1439) / 1440;
     time -= days * 1440;
@@ -187,7 +190,8 @@ TDateTimeBytes AddMinutesToDateTimeBytes(TByteView bytes, int minutes) {
 
 TDateTimeBytes AddZoneToDateTimeBytes(TByteView bytes, TZone zone, int minutes) {
     TDateTimeBytes utc = AddMinutesToDateTimeBytes(bytes, minutes);
-    if (zone.Region >= 0) zone.Minutes = GetRegionOffset(TimeZoneRegions()[size_t(zone.Region)], Seconds(GetDateTimeFields(utc)));
+    if (zone.Region >= 0)
+        zone.Minutes = GetRegionOffset(TimeZoneRegions()[size_t(zone.Region)], Seconds(GetDateTimeFields(utc)));
     return AddMinutesToDateTimeBytes(utc, zone.Minutes);
 }
 

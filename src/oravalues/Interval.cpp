@@ -17,22 +17,20 @@ constexpr int32_t MaxNanoseconds = 999'999'999;
 // The fields of each type as they follow each other in bytes and in text. The leading
 // one has its limit from the precision.
 struct TField {
-    int Width;         // bytes
-    char End;          // what separates it from the next one in text
+    int Width;  // bytes
+    char End;   // what separates it from the next one in text
     int32_t Max;
     uint16_t Fault;
     const char* TooBig;
 };
 constexpr auto TooBigLead = "ORA-01873: the leading pricision of interval is too small";
-constexpr TField YearToMonth[] = {
-    {4, '-', 0, ifYear, TooBigLead},
-    {1, '\0', 11, ifMonth, "ORA-01843: not a valid month"}};
-constexpr TField DayToSecond[] = {
-    {4, ' ', 0, ifDay, TooBigLead},
-    {1, ':', 23, ifHour, "ORA-01850 hour must be between 0 and 23"},
-    {1, ':', 59, ifMinute, "ORA-01851 minutes must be between 0 and 59"},
-    {1, '.', 59, ifSecond, "ORA-01852 seconds must be between 0 and 59"},
-    {4, '\0', MaxNanoseconds, ifFraction, nullptr}};
+constexpr TField YearToMonth[] = {{4, '-', 0, ifYear, TooBigLead},
+                                  {1, '\0', 11, ifMonth, "ORA-01843: not a valid month"}};
+constexpr TField DayToSecond[] = {{4, ' ', 0, ifDay, TooBigLead},
+                                  {1, ':', 23, ifHour, "ORA-01850 hour must be between 0 and 23"},
+                                  {1, ':', 59, ifMinute, "ORA-01851 minutes must be between 0 and 59"},
+                                  {1, '.', 59, ifSecond, "ORA-01852 seconds must be between 0 and 59"},
+                                  {4, '\0', MaxNanoseconds, ifFraction, nullptr}};
 
 std::span<const TField> FieldsOf(int type) {
     return type == itYearToMonth ? std::span<const TField>(YearToMonth) : DayToSecond;
@@ -93,7 +91,8 @@ void TOCIInterval::GetYearMonth(int32_t& years, int32_t& months) const {
     months = fields[1];
 }
 
-void TOCIInterval::GetDaySecond(int32_t& days, int32_t& hours, int32_t& minutes, int32_t& seconds, int32_t& nanoseconds) const {
+void TOCIInterval::GetDaySecond(int32_t& days, int32_t& hours, int32_t& minutes, int32_t& seconds,
+                                int32_t& nanoseconds) const {
     TFields fields = GetFields();
     days = fields[0];
     hours = fields[1];

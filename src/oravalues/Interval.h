@@ -20,8 +20,15 @@ enum TIntervalType : int { itYearToMonth = 62, itDayToSecond = 63 };
 
 // Flags of TOCIInterval::Check.
 enum TIntervalFault : uint16_t {
-    ifDay = 0x01, ifDayBelow = 0x02, ifMonth = 0x04, ifYear = 0x10, ifYearBelow = 0x20,
-    ifHour = 0x40, ifMinute = 0x100, ifSecond = 0x400, ifFraction = 0x1000
+    ifDay = 0x01,
+    ifDayBelow = 0x02,
+    ifMonth = 0x04,
+    ifYear = 0x10,
+    ifYearBelow = 0x20,
+    ifHour = 0x40,
+    ifMinute = 0x100,
+    ifSecond = 0x400,
+    ifFraction = 0x1000
 };
 
 // An interval in place of an OCI descriptor, wherever no client library serves it. A new

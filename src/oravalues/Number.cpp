@@ -35,7 +35,8 @@ Kind KindOf(TByteView number) {
 
 // The base-100 digits of a finite NUMBER where they lie.
 struct Pairs {
-    explicit Pairs(TByteView number) : negative(!(number[0] & 0x80)), digits(number.data() + 1), count(int(number.size()) - 1) {
+    explicit Pairs(TByteView number)
+        : negative(!(number[0] & 0x80)), digits(number.data() + 1), count(int(number.size()) - 1) {
         if (negative && number.back() == Terminator) --count;
         if (count < 1 || count > MaxPairs) Malformed();
         exponent = ((negative ? ~number[0] : number[0]) & 0x7F) - 65;
@@ -214,7 +215,8 @@ TOCINumberValue TOCINumber::FromReal(double value) {
     read(std::to_chars(text, text + sizeof text, std::fabs(value), std::chars_format::scientific), text);
     int digits = decimal.exponent & 1 ? 16 : 15;  // eight pairs
     if (decimal.count > digits)
-        read(std::to_chars(text, text + sizeof text, std::fabs(value), std::chars_format::scientific, digits - 1), text);
+        read(std::to_chars(text, text + sizeof text, std::fabs(value), std::chars_format::scientific, digits - 1),
+             text);
     while (decimal.digits[decimal.count - 1] == 0) --decimal.count;
     decimal.negative = value < 0;
     TOCINumberValue result;
@@ -234,7 +236,8 @@ double TOCINumber::ToReal(TByteView number) {
     if (pairs.count <= 9) {
         uint64_t mantissa = 0;
         for (int i = 0; i < pairs.count; ++i) mantissa = mantissa * 100 + pairs[i];
-        if (ToRealExactly(mantissa, 2 * (pairs.exponent + 1 - pairs.count), value)) return pairs.negative ? -value : value;
+        if (ToRealExactly(mantissa, 2 * (pairs.exponent + 1 - pairs.count), value))
+            return pairs.negative ? -value : value;
     }
     char text[2 * MaxPairs + 8];
     char* end = text;

@@ -79,7 +79,8 @@ uint16_t TOCIDateTime::Check() const {
     if (second < 0 || second > 59) faults |= dfSecond;
     if (type_ == dtTimeStampTZ && bytes_.Length > 12 && !(bytes_.Bytes[11] & 0x80)) {
         int zoneHour = (bytes_.Bytes[11] & 0x3F) - 20, zoneMinute = bytes_.Bytes[12] - 60;
-        if (zoneHour < -12 || zoneHour > 14 || zoneHour * zoneMinute < 0 || std::abs(zoneMinute) > 59) faults |= dfTimeZone;
+        if (zoneHour < -12 || zoneHour > 14 || zoneHour * zoneMinute < 0 || std::abs(zoneMinute) > 59)
+            faults |= dfTimeZone;
     }
     return uint16_t(faults);
 }

@@ -15,8 +15,16 @@ int ParseZoneOffset(std::string_view text);
 
 // Flags of TOCIDateTime::Check.
 enum TDateTimeFault : uint16_t {
-    dfDay = 0x0001, dfDayBelow = 0x0002, dfMonth = 0x0004, dfMonthBelow = 0x0008, dfYear = 0x0010,
-    dfYearBelow = 0x0020, dfHour = 0x0040, dfMinute = 0x0100, dfSecond = 0x0400, dfYearZero = 0x2000,
+    dfDay = 0x0001,
+    dfDayBelow = 0x0002,
+    dfMonth = 0x0004,
+    dfMonthBelow = 0x0008,
+    dfYear = 0x0010,
+    dfYearBelow = 0x0020,
+    dfHour = 0x0040,
+    dfMinute = 0x0100,
+    dfSecond = 0x0400,
+    dfYearZero = 0x2000,
     dfTimeZone = 0x4000
 };
 
@@ -54,7 +62,7 @@ public:
     // Both parts carry the sign. A plain TIMESTAMP raises ORA-01878.
     void GetTimeZoneOffset(int& hour, int& minute) const;
     void GetZoneOffsetOrLocal(int& hour, int& minute) const;  // a plain TIMESTAMP gives that of this process
-    std::string GetTimeZoneName() const;  // "+05:30"
+    std::string GetTimeZoneName() const;                      // "+05:30"
     // Keeps the moment and moves the wall time.
     void SetTimeZone(int hour, int minute);
 

@@ -5,21 +5,49 @@ namespace lumaris {
 namespace {
 
 const TLexemList& OraKeywords() {
-    static const TLexemList list(SqlKeywords(), {
-        {"DECLARE", kwDeclare}, {"ALTER", kwAlter}, {"BODY", kwBody}, {"CONNECT", kwConnect}, {"CREATE", kwCreate},
-        {"DEFINE", kwDefine}, {"DISCONNECT", kwDisconnect}, {"DROP", kwDrop}, {"EDITIONABLE", kwEditionable},
-        {"EXEC", kwExec}, {"EXIT", kwExit}, {"EXPLAIN", kwExplain}, {"FUNCTION", kwFunction}, {"JAVA", kwJava},
-        {"MERGE", kwMerge}, {"NONEDITIONABLE", kwNonEditionable}, {"PACKAGE", kwPackage}, {"PARTITION", kwPartition},
-        {"PAUSE", kwPause}, {"PROCEDURE", kwProcedure}, {"PROMPT", kwPrompt}, {"QUIT", kwQuit}, {"REM", kwRem},
-        {"REMARK", kwRemark}, {"REPLACE", kwReplace}, {"START", kwStart}, {"TRIGGER", kwTrigger}, {"TYPE", kwType},
-        {"UNDEFINE", kwUndefine}, {"WRAPPED", kwWrapped}, {"ACCEPT", kwAccept}, {"GRANT", kwGrant},
-        {"REVOKE", kwRevoke}, {"SOURCE", kwSource}, {"RESOURCE", kwResource}, {"CLASS", kwClass}});
+    static const TLexemList list(SqlKeywords(), {{"DECLARE", kwDeclare},
+                                                 {"ALTER", kwAlter},
+                                                 {"BODY", kwBody},
+                                                 {"CONNECT", kwConnect},
+                                                 {"CREATE", kwCreate},
+                                                 {"DEFINE", kwDefine},
+                                                 {"DISCONNECT", kwDisconnect},
+                                                 {"DROP", kwDrop},
+                                                 {"EDITIONABLE", kwEditionable},
+                                                 {"EXEC", kwExec},
+                                                 {"EXIT", kwExit},
+                                                 {"EXPLAIN", kwExplain},
+                                                 {"FUNCTION", kwFunction},
+                                                 {"JAVA", kwJava},
+                                                 {"MERGE", kwMerge},
+                                                 {"NONEDITIONABLE", kwNonEditionable},
+                                                 {"PACKAGE", kwPackage},
+                                                 {"PARTITION", kwPartition},
+                                                 {"PAUSE", kwPause},
+                                                 {"PROCEDURE", kwProcedure},
+                                                 {"PROMPT", kwPrompt},
+                                                 {"QUIT", kwQuit},
+                                                 {"REM", kwRem},
+                                                 {"REMARK", kwRemark},
+                                                 {"REPLACE", kwReplace},
+                                                 {"START", kwStart},
+                                                 {"TRIGGER", kwTrigger},
+                                                 {"TYPE", kwType},
+                                                 {"UNDEFINE", kwUndefine},
+                                                 {"WRAPPED", kwWrapped},
+                                                 {"ACCEPT", kwAccept},
+                                                 {"GRANT", kwGrant},
+                                                 {"REVOKE", kwRevoke},
+                                                 {"SOURCE", kwSource},
+                                                 {"RESOURCE", kwResource},
+                                                 {"CLASS", kwClass}});
     return list;
 }
 
 const TClauseList& OraClauses() {
     // 123 is a set operator without a word.
-    static const TClauseList list{kwWhere, kwStart, kwConnect, kwGroup, kwHaving, kwUnion, 123, kwMinus, kwOrder, kwFor, kwExec};
+    static const TClauseList list{kwWhere, kwStart, kwConnect, kwGroup, kwHaving, kwUnion,
+                                  123,     kwMinus, kwOrder,   kwFor,   kwExec};
     return list;
 }
 

@@ -7,7 +7,8 @@ namespace lumaris {
 int FindRegion(uint8_t byte11, uint8_t byte12) {
     int id = (byte11 & 0x7F) << 6 | byte12 >> 2;
     auto regions = TimeZoneRegions();
-    auto found = std::lower_bound(regions.begin(), regions.end(), id, [](auto& region, int id) { return region.Id < id; });
+    auto found =
+        std::lower_bound(regions.begin(), regions.end(), id, [](auto& region, int id) { return region.Id < id; });
     return found != regions.end() && found->Id == id ? int(found - regions.begin()) : -1;
 }
 

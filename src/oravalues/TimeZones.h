@@ -15,7 +15,7 @@ struct TZoneTransition {
 struct TTimeZoneRegion {
     uint16_t Id;
     const char* Name;
-    int16_t FixedMinutes;  // the one offset that old servers know: that of January 1
+    int16_t FixedMinutes;                          // the one offset that old servers know: that of January 1
     std::span<const TZoneTransition> Transitions;  // the first one counts for all times before it too
 };
 

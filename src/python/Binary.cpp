@@ -9,8 +9,7 @@ namespace lumaris {
 namespace {
 
 struct TBinary {
-    PyObject_HEAD
-    PyObject* Value;  // bytes, or nullptr
+    PyObject_HEAD PyObject* Value;  // bytes, or nullptr
 };
 TBinary* AsBinary(PyObject* object) { return reinterpret_cast<TBinary*>(object); }
 
@@ -59,7 +58,8 @@ PyObject* BinaryText(PyObject* self) {
 
 PyObject* BinaryRepr(PyObject* self) {
     PyRef text = PyRef::Steal(BinaryText(self));
-    return text ? PyUnicode_FromFormat("<%s object at %p; value=%U>", Py_TYPE(self)->tp_name, self, text.Get()) : nullptr;
+    return text ? PyUnicode_FromFormat("<%s object at %p; value=%U>", Py_TYPE(self)->tp_name, self, text.Get())
+                : nullptr;
 }
 
 PyObject* CompareBinary(PyObject* self, PyObject* other, int operation) {
@@ -91,8 +91,7 @@ PyGetSetDef binaryAttributes[] = {
 PyBufferProcs binaryBuffer = {GetBinaryBuffer, nullptr};
 
 struct TPoint {
-    PyObject_HEAD
-    double X, Y;
+    PyObject_HEAD double X, Y;
 };
 TPoint* AsPoint(PyObject* object) { return reinterpret_cast<TPoint*>(object); }
 
@@ -115,10 +114,9 @@ PyObject* PointRepr(PyObject* self) {
     return PyUnicode_FromFormat("<point object at %p; %s>", self, text);
 }
 
-PyMemberDef pointMembers[] = {
-    {"x", T_DOUBLE, offsetof(TPoint, X), 0, "The first coordinate."},
-    {"y", T_DOUBLE, offsetof(TPoint, Y), 0, "The second coordinate."},
-    {}};
+PyMemberDef pointMembers[] = {{"x", T_DOUBLE, offsetof(TPoint, X), 0, "The first coordinate."},
+                              {"y", T_DOUBLE, offsetof(TPoint, Y), 0, "The second coordinate."},
+                              {}};
 
 }  // namespace
 
@@ -136,8 +134,8 @@ PyObject* NewBinary(const char* data, size_t size) {
 
 PyTypeObject BinaryType = [] {
     PyTypeObject type = NewType("oracle.binary", sizeof(TBinary),
-        "Holds binary data, for parameters and for fetched values.\n\n"
-        "`value` accepts `str`, `bytes`, `bytearray`, `array.array` and `binary` values.");
+                                "Holds binary data, for parameters and for fetched values.\n\n"
+                                "`value` accepts `str`, `bytes`, `bytearray`, `array.array` and `binary` values.");
     type.tp_new = PyType_GenericNew;
     type.tp_init = InitBinary;
     type.tp_dealloc = FreeBinary;

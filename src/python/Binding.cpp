@@ -25,7 +25,8 @@ struct TParamValues {
 TByteView BytesOf(PyObject* value, TPythonType kind) {
     switch (kind) {
         case ptUnicode: return AsBytes(Utf8(value));
-        case ptBytes: return {reinterpret_cast<const uint8_t*>(PyBytes_AS_STRING(value)), size_t(PyBytes_GET_SIZE(value))};
+        case ptBytes:
+            return {reinterpret_cast<const uint8_t*>(PyBytes_AS_STRING(value)), size_t(PyBytes_GET_SIZE(value))};
         case ptBinary: return AsBytes(BinaryValue(value));
         default: return {};
     }
@@ -36,12 +37,14 @@ uint16_t DataTypeOf(TPythonType kind, size_t length) {
         case ptLong: return fdtInt64;
         case ptFloat: return fdtFloat;
         case ptUnicode: return length <= MaxInlineLength ? uint16_t(fdtString) : uint16_t(fdtOraClob);
-        case ptBytes: case ptBinary: return length <= MaxInlineLength ? uint16_t(fdtBytes) : uint16_t(fdtOraBlob);
+        case ptBytes:
+        case ptBinary: return length <= MaxInlineLength ? uint16_t(fdtBytes) : uint16_t(fdtOraBlob);
         case ptDate: return fdtDate;
         case ptTime: return fdtTime;
         case ptDateTime: return fdtSQLTimeStamp;
         case ptBool: return fdtBoolean;
-        case ptUnknown: case ptNone: return fdtString;  // nothing but NULLs
+        case ptUnknown:
+        case ptNone: return fdtString;  // nothing but NULLs
         default: throw EError("unsupported value type");
     }
 }
@@ -113,10 +116,20 @@ double ToFloat(PyObject* value) {
 
 TSQLTimeStamp ToTimeStamp(PyObject* value, TPythonType kind) {
     if (kind == ptTime)
-        return {1899, 12, 30, uint16_t(PyDateTime_TIME_GET_HOUR(value)), uint16_t(PyDateTime_TIME_GET_MINUTE(value)),
-                uint16_t(PyDateTime_TIME_GET_SECOND(value)), uint32_t(PyDateTime_TIME_GET_MICROSECOND(value))};
-    TSQLTimeStamp result{int16_t(PyDateTime_GET_YEAR(value)), uint16_t(PyDateTime_GET_MONTH(value)),
-                         uint16_t(PyDateTime_GET_DAY(value)), 0, 0, 0, 0};
+        return {1899,
+                12,
+                30,
+                uint16_t(PyDateTime_TIME_GET_HOUR(value)),
+                uint16_t(PyDateTime_TIME_GET_MINUTE(value)),
+                uint16_t(PyDateTime_TIME_GET_SECOND(value)),
+                uint32_t(PyDateTime_TIME_GET_MICROSECOND(value))};
+    TSQLTimeStamp result{int16_t(PyDateTime_GET_YEAR(value)),
+                         uint16_t(PyDateTime_GET_MONTH(value)),
+                         uint16_t(PyDateTime_GET_DAY(value)),
+                         0,
+                         0,
+                         0,
+                         0};
     if (kind == ptDateTime) {
         result.Hour = uint16_t(PyDateTime_DATE_GET_HOUR(value));
         result.Minute = uint16_t(PyDateTime_DATE_GET_MINUTE(value));
@@ -132,11 +145,14 @@ TVariant ToVariant(PyObject* value, TPythonType kind) {
         case ptFloat: return ToFloat(value);
         case ptBool: return value == Py_True;
         case ptUnicode: return Utf8(value);
-        case ptBytes: case ptBinary: {
+        case ptBytes:
+        case ptBinary: {
             TByteView bytes = BytesOf(value, kind);
             return TBytes(bytes.begin(), bytes.end());
         }
-        case ptDate: case ptTime: case ptDateTime: return ToTimeStamp(value, kind);
+        case ptDate:
+        case ptTime:
+        case ptDateTime: return ToTimeStamp(value, kind);
         default: throw EError("unsupported value type");
     }
 }
@@ -157,9 +173,11 @@ TVariant ConvertValue(TOCICommand& command, PyObject* value, TPythonType kind, u
         case ptFloat: Store<double>(slot, ToFloat(value)); break;
         case ptBool: Store<int16_t>(slot, value == Py_True ? -1 : 0); break;
         case ptDateTime: Store<TSQLTimeStamp>(slot, ToTimeStamp(value, kind)); break;
-        case ptDate: case ptTime: {
+        case ptDate:
+        case ptTime: {
             TSQLTimeStamp time = ToTimeStamp(value, kind);
-            int32_t milliseconds = ((time.Hour * 60 + time.Minute) * 60 + time.Second) * 1000 + int32_t(time.Fractions / 1000);
+            int32_t milliseconds =
+                ((time.Hour * 60 + time.Minute) * 60 + time.Second) * 1000 + int32_t(time.Fractions / 1000);
             Store<int32_t>(slot, kind == ptDate ? DayNumber(time.Year, time.Month, time.Day) : milliseconds);
             break;
         }
@@ -196,14 +214,30 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
     uint16_t type = param.GetDataType();
     bool isBytes = kind == ptBytes || kind == ptBinary;
     switch (type) {
-        case fdtInt64: if (kind == ptLong) return param.SetItemInt64(row, ToInt64(value)); break;
-        case fdtFloat: if (kind == ptFloat) return param.SetItemFloat(row, ToFloat(value)); break;
-        case fdtString: if (kind == ptUnicode) return param.SetItemText(row, Utf8(value)); break;
-        case fdtBytes: if (isBytes) return param.SetItemBytes(row, BytesOf(value, kind)); break;
-        case fdtSQLTimeStamp: if (kind == ptDateTime) return param.SetItemSQLTimeStamp(row, ToTimeStamp(value, kind)); break;
-        case fdtDate: if (kind == ptDate) return param.SetItemDateTime(row, ToDateTime(ToTimeStamp(value, kind))); break;
-        case fdtTime: if (kind == ptTime) return param.SetItemDateTime(row, ToDateTime(ToTimeStamp(value, kind))); break;
-        case fdtBoolean: if (kind == ptBool) return param.SetItemValue(row, value == Py_True); break;
+        case fdtInt64:
+            if (kind == ptLong) return param.SetItemInt64(row, ToInt64(value));
+            break;
+        case fdtFloat:
+            if (kind == ptFloat) return param.SetItemFloat(row, ToFloat(value));
+            break;
+        case fdtString:
+            if (kind == ptUnicode) return param.SetItemText(row, Utf8(value));
+            break;
+        case fdtBytes:
+            if (isBytes) return param.SetItemBytes(row, BytesOf(value, kind));
+            break;
+        case fdtSQLTimeStamp:
+            if (kind == ptDateTime) return param.SetItemSQLTimeStamp(row, ToTimeStamp(value, kind));
+            break;
+        case fdtDate:
+            if (kind == ptDate) return param.SetItemDateTime(row, ToDateTime(ToTimeStamp(value, kind)));
+            break;
+        case fdtTime:
+            if (kind == ptTime) return param.SetItemDateTime(row, ToDateTime(ToTimeStamp(value, kind)));
+            break;
+        case fdtBoolean:
+            if (kind == ptBool) return param.SetItemValue(row, value == Py_True);
+            break;
         default:
             // Large values, and the types of described parameters: the parameter converts.
             return param.SetItemValue(row, ToVariant(value, kind));
@@ -233,7 +267,9 @@ void StoreValues(TOCICommand& command, TOraParamDesc& param, const TParamValues&
     }
 }
 
-TOraParamDesc& Param(TOCICommand& command, size_t index) { return static_cast<TOraParamDesc&>(command.Params()[index]); }
+TOraParamDesc& Param(TOCICommand& command, size_t index) {
+    return static_cast<TOraParamDesc&>(command.Params()[index]);
+}
 
 }  // namespace
 
@@ -251,7 +287,8 @@ TParamRows::TParamRows(PyObject* container, bool many) : IsNone(!many && contain
     if (Runs.size() > INT32_MAX) throw EError("too many parameter rows");
 }
 
-int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes, TOraParamDataTypeDetector& detector) {
+int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes,
+                   TOraParamDataTypeDetector& detector) {
     if (!rows) {
         // Whatever the last run left in the parameters is not for this one.
         if (!command.Params().IsEmpty()) throw EError("incorrect number of parameter values");

@@ -16,7 +16,7 @@ class TParamRows {
 public:
     TParamRows(PyObject* container, bool many);
 
-    const bool IsNone;  // `execute(text, None)`
+    const bool IsNone;        // `execute(text, None)`
     std::vector<PyRef> Runs;  // each a tuple, list or dict; they keep the values alive
 };
 
@@ -24,7 +24,8 @@ public:
 // given, or nullptr.
 //
 // Every value is checked and converted here: when this fails, the statement hasn't been sent.
-int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes, TOraParamDataTypeDetector& detector);
+int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes,
+                   TOraParamDataTypeDetector& detector);
 
 // The same for a described procedure, whose parameters have their types. Without rows all
 // are NULL.

@@ -88,7 +88,8 @@ void TPythonConnection::Open(const std::string& connectionString) {
 void TPythonConnection::ApplyPooling() {
     if (!PoolingEnabled() || disablePooling_) return;
     const TPythonConnectionPool& settings = FindOrCreatePool(poolId_);
-    TQVConnectionParameters parameters{poolId_, builder_->GetConnectionString(), settings.MinSize, settings.MaxSize,
+    TQVConnectionParameters parameters{poolId_,           builder_->GetConnectionString(),
+                                       settings.MinSize,  settings.MaxSize,
                                        settings.Lifetime, settings.Validate};
     TQVConnection* own = core_.get();
     core_ = PoolManager().GetConnection(parameters, std::move(core_));
@@ -154,7 +155,11 @@ void TPythonConnection::ResetTypeMap() {
 
 void TPythonConnection::AddTypeCast(std::string_view name, uint16_t dbType, uint16_t dataType, int32_t length) {
     TQVMapRules& rules = core_->MapRules;
-    rules.AddRule({.FieldName = std::string(name), .DBType = dbType, .DataType = dataType, .FieldLength = length, .IgnoreErrors = true});
+    rules.AddRule({.FieldName = std::string(name),
+                   .DBType = dbType,
+                   .DataType = dataType,
+                   .FieldLength = length,
+                   .IgnoreErrors = true});
     rules.Move(rules.Count() - 1, rules.Count() - 1 - defaultRuleCount_);
 }
 
@@ -165,9 +170,8 @@ void TPythonConnection::ClearTypeCast() { ResetTypeMap(); }
 namespace {
 
 struct TConnectionObject {
-    PyObject_HEAD
-    PyObject* ConnectString;    // str without passwords, or nullptr
-    TPythonConnection* Native;  // nullptr once closed
+    PyObject_HEAD PyObject* ConnectString;  // str without passwords, or nullptr
+    TPythonConnection* Native;              // nullptr once closed
 };
 TConnectionObject* AsConnection(PyObject* object) { return reinterpret_cast<TConnectionObject*>(object); }
 
@@ -194,9 +198,11 @@ int InitConnection(PyObject* self, PyObject* args, PyObject* keywords) {
             text += '"';
         }
         TConnectionObject* connection = AsConnection(self);
-        if (connection->Native || connection->ConnectString) Raise("ProgrammingError", "the connection is initialized already");
+        if (connection->Native || connection->ConnectString)
+            Raise("ProgrammingError", "the connection is initialized already");
         std::string shown = WithoutSecrets(text);
-        connection->ConnectString = Check(PyUnicode_FromStringAndSize(shown.data(), Py_ssize_t(shown.size()))).Release();
+        connection->ConnectString =
+            Check(PyUnicode_FromStringAndSize(shown.data(), Py_ssize_t(shown.size()))).Release();
         auto native = std::make_unique<TPythonConnection>();
         native->Open(text);
         connection->Native = native.release();
@@ -320,21 +326,27 @@ PyMethodDef methods[] = {
     {"cleartypecast", ClearTypeCast, METH_NOARGS, "Drops the conversions that were added with addtypecast."},
     {}};
 
-PyMemberDef members[] = {
-    {"connectstring", T_OBJECT, offsetof(TConnectionObject, ConnectString), READONLY,
-     "The connection string without its passwords."},
-    {}};
+PyMemberDef members[] = {{"connectstring", T_OBJECT, offsetof(TConnectionObject, ConnectString), READONLY,
+                          "The connection string without its passwords."},
+                         {}};
 
-#define EXCEPTION_ATTRIBUTE(name) {#name, GetException, nullptr, "The exception class of the module.", const_cast<char*>(#name)}
+#define EXCEPTION_ATTRIBUTE(name) \
+    { #name, GetException, nullptr, "The exception class of the module.", const_cast < char*>(#name) }
 PyGetSetDef attributes[] = {
     {"autocommit", GetAutoCommit, SetAutoCommit,
      "Whether each statement is committed by itself. Switching it on commits what is open.", nullptr},
     {"id", GetId, nullptr, "Tells connections to the server apart; the same one may come back from a pool.", nullptr},
     {"pooled", GetPooled, nullptr, "Whether the connection was taken from a pool.", nullptr},
     {"pool_id", GetPoolId, nullptr, "The number of the pool settings used.", nullptr},
-    EXCEPTION_ATTRIBUTE(Warning), EXCEPTION_ATTRIBUTE(Error), EXCEPTION_ATTRIBUTE(InterfaceError),
-    EXCEPTION_ATTRIBUTE(DatabaseError), EXCEPTION_ATTRIBUTE(DataError), EXCEPTION_ATTRIBUTE(OperationalError),
-    EXCEPTION_ATTRIBUTE(IntegrityError), EXCEPTION_ATTRIBUTE(InternalError), EXCEPTION_ATTRIBUTE(ProgrammingError),
+    EXCEPTION_ATTRIBUTE(Warning),
+    EXCEPTION_ATTRIBUTE(Error),
+    EXCEPTION_ATTRIBUTE(InterfaceError),
+    EXCEPTION_ATTRIBUTE(DatabaseError),
+    EXCEPTION_ATTRIBUTE(DataError),
+    EXCEPTION_ATTRIBUTE(OperationalError),
+    EXCEPTION_ATTRIBUTE(IntegrityError),
+    EXCEPTION_ATTRIBUTE(InternalError),
+    EXCEPTION_ATTRIBUTE(ProgrammingError),
     EXCEPTION_ATTRIBUTE(NotSupportedError),
     {}};
 #undef EXCEPTION_ATTRIBUTE
@@ -349,7 +361,7 @@ TPythonConnection& OpenConnection(PyObject* connection) {
 
 PyTypeObject ConnectionType = [] {
     PyTypeObject type = NewType("connection", sizeof(TConnectionObject),
-        "A connection to a database; see `connect`. Closed when it is no longer used.");
+                                "A connection to a database; see `connect`. Closed when it is no longer used.");
     type.tp_new = PyType_GenericNew;
     type.tp_init = InitConnection;
     type.tp_dealloc = FreeConnection;

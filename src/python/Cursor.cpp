@@ -9,7 +9,9 @@
 namespace lumaris {
 
 TPythonCursor::TPythonCursor(TPythonConnection& connection, std::string name)
-    : connection_(&connection), name_(std::move(name)), recordSet_(std::make_unique<TOCIRecordSet>()),
+    : connection_(&connection),
+      name_(std::move(name)),
+      recordSet_(std::make_unique<TOCIRecordSet>()),
       description_(PyRef::Borrow(Py_None)) {
     recordSet_->SetConnection(&connection.Core());
     recordSet_->SetProp(15, false);  // long texts stand in the heap, not in every record
@@ -154,8 +156,11 @@ bool TPythonCursor::Scroll(int64_t position) {
 void TPythonCursor::AddTypeCast(std::string_view name, uint16_t dbType, uint16_t dataType, int32_t length) {
     if (!recordSet_) return;
     recordSet_->MapRules.IgnoreInvalidRules = true;
-    recordSet_->MapRules.AddRule({.FieldName = std::string(name), .DBType = dbType, .DataType = dataType,
-                                  .FieldLength = length, .IgnoreErrors = true});
+    recordSet_->MapRules.AddRule({.FieldName = std::string(name),
+                                  .DBType = dbType,
+                                  .DataType = dataType,
+                                  .FieldLength = length,
+                                  .IgnoreErrors = true});
 }
 
 void TPythonCursor::Close() {
@@ -175,8 +180,7 @@ void TPythonCursor::Close() {
 namespace {
 
 struct TCursorObject {
-    PyObject_HEAD
-    PyObject* Description;
+    PyObject_HEAD PyObject* Description;
     PyObject* Connection;
     int ArraySize;
     TPythonCursor* Native;  // nullptr until it is initialised
@@ -192,7 +196,8 @@ TPythonCursor& CursorOf(PyObject* self) {
 int InitCursor(PyObject* self, PyObject* args, PyObject* keywords) {
     static const char* names[] = {"conn", "name", nullptr};
     PyObject *connection, *name = Py_None;
-    if (!PyArg_ParseTupleAndKeywords(args, keywords, "O!|O", const_cast<char**>(names), &ConnectionType, &connection, &name))
+    if (!PyArg_ParseTupleAndKeywords(args, keywords, "O!|O", const_cast<char**>(names), &ConnectionType, &connection,
+                                     &name))
         return -1;
     return Guard("OperationalError", -1, [&] {
         TCursorObject* cursor = AsCursor(self);
@@ -421,9 +426,11 @@ int SetRowType(PyObject* self, PyObject* value, void*) {
 }
 
 PyObject* Repr(PyObject* self) {
-    static constexpr const char* states[] = {"NEW", "PREPARED", "PARAMETERS SET", "EXECUTED", "FETCHING", "FETCHED", "CLOSING", "CLOSED"};
+    static constexpr const char* states[] = {"NEW",      "PREPARED", "PARAMETERS SET", "EXECUTED",
+                                             "FETCHING", "FETCHED",  "CLOSING",        "CLOSED"};
     TPythonCursor* native = AsCursor(self)->Native;
-    return PyUnicode_FromFormat("<cursor object at %p; cursor state: %s>", self, states[native ? native->State() : psNew]);
+    return PyUnicode_FromFormat("<cursor object at %p; cursor state: %s>", self,
+                                states[native ? native->State() : psNew]);
 }
 
 PyMethodDef methods[] = {
@@ -444,12 +451,14 @@ PyMethodDef methods[] = {
      "executemany(operation, rows): runs a statement once for each row of parameters, in one call."},
     {"close", Close, METH_NOARGS, "Closes the cursor."},
     {"fetchone", FetchOne, METH_NOARGS, "Returns the next row, or None when there is none."},
-    {"fetchmany", FetchMany, METH_VARARGS, "fetchmany([size]): returns a list of the next rows, `arraysize` of them without a size."},
+    {"fetchmany", FetchMany, METH_VARARGS,
+     "fetchmany([size]): returns a list of the next rows, `arraysize` of them without a size."},
     {"fetchall", FetchAll, METH_NOARGS, "Returns a list of all remaining rows."},
     {"next", Next, METH_NOARGS, "Returns the next row, or raises StopIteration."},
     {"scroll", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Scroll)), METH_VARARGS | METH_KEYWORDS,
      "scroll(value[, mode]): moves in the result, by `value` rows or, with the mode 'absolute', to row `value`."},
-    {"setoutputsize", SetOutputSize, METH_VARARGS, "setoutputsize(size[, column]): does nothing; values are never cut."},
+    {"setoutputsize", SetOutputSize, METH_VARARGS,
+     "setoutputsize(size[, column]): does nothing; values are never cut."},
     {"addtypecast", AddTypeCast, METH_VARARGS,
      "addtypecast(target[, type]): has columns converted to a Python type, for this cursor only.\r\n\r\n"
      "See `addtypecast` of the connection."},
@@ -464,8 +473,10 @@ PyMemberDef members[] = {
 
 PyGetSetDef attributes[] = {
     {"connection", GetConnection, nullptr, "The connection that the cursor belongs to.", nullptr},
-    {"rownumber", GetRowNumber, nullptr, "The index of the next row, from 0; None before the first execution.", nullptr},
-    {"rowcount", GetRowCount, nullptr, "The rows that the last query returned or the last statement touched; -1 when unknown.", nullptr},
+    {"rownumber", GetRowNumber, nullptr, "The index of the next row, from 0; None before the first execution.",
+     nullptr},
+    {"rowcount", GetRowCount, nullptr,
+     "The rows that the last query returned or the last statement touched; -1 when unknown.", nullptr},
     {"lastrowid", GetLastRowId, nullptr, "Always None.", nullptr},
     {"rowtype", GetRowType, SetRowType, "What a row is: `tuple` (default), `list` or `dict`.", nullptr},
     {}};
@@ -474,7 +485,7 @@ PyGetSetDef attributes[] = {
 
 PyTypeObject CursorType = [] {
     PyTypeObject type = NewType("cursor", sizeof(TCursorObject),
-        "Runs statements and fetches their rows. Made by the method `cursor` of a connection.");
+                                "Runs statements and fetches their rows. Made by the method `cursor` of a connection.");
     type.tp_new = PyType_GenericNew;
     type.tp_init = InitCursor;
     type.tp_dealloc = FreeCursor;

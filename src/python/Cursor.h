@@ -11,7 +11,16 @@
 
 namespace lumaris {
 
-enum TPythonCursorState : uint8_t { psNew, psPrepared, psParamsSet, psExecuted, psFetching, psFetched, psClosing, psClosed };
+enum TPythonCursorState : uint8_t {
+    psNew,
+    psPrepared,
+    psParamsSet,
+    psExecuted,
+    psFetching,
+    psFetched,
+    psClosing,
+    psClosed
+};
 
 // Runs one statement after another on a record set of its own, and hands out the rows.
 class TPythonCursor {
@@ -37,13 +46,15 @@ public:
     int32_t RowNumber() const { return state_ > psExecuted ? rowNumber_ : 0; }
 
     TPythonCursorRowType RowType = rtTuple;
-    PyRef FetchRow();                 // none behind the last row
-    PyRef FetchRows(int64_t limit);   // a list
+    PyRef FetchRow();                // none behind the last row
+    PyRef FetchRows(int64_t limit);  // a list
     // Whether the position, counted from 0, is one of a row; then that row comes next.
     bool Scroll(int64_t position);
 
     void AddTypeCast(std::string_view name, uint16_t dbType, uint16_t dataType, int32_t length);
-    void ClearTypeCast() { if (recordSet_) recordSet_->MapRules.Clear(); }
+    void ClearTypeCast() {
+        if (recordSet_) recordSet_->MapRules.Clear();
+    }
 
     void Close();
 

@@ -12,8 +12,7 @@ namespace lumaris {
 namespace {
 
 struct TDbType {
-    PyObject_HEAD
-    const char* Name;
+    PyObject_HEAD const char* Name;
     PyObject* Values;  // code -> name of the database type
 };
 TDbType* AsDbType(PyObject* object) { return reinterpret_cast<TDbType*>(object); }
@@ -59,10 +58,10 @@ int DbTypeContains(PyObject* self, PyObject* value) {
     });
 }
 
-PyMemberDef dbTypeMembers[] = {
-    {"name", T_STRING, offsetof(TDbType, Name), READONLY, "The name of the type object."},
-    {"values", T_OBJECT, offsetof(TDbType, Values), READONLY, "The database type codes of the family with their names."},
-    {}};
+PyMemberDef dbTypeMembers[] = {{"name", T_STRING, offsetof(TDbType, Name), READONLY, "The name of the type object."},
+                               {"values", T_OBJECT, offsetof(TDbType, Values), READONLY,
+                                "The database type codes of the family with their names."},
+                               {}};
 
 PySequenceMethods dbTypeSequence = [] {
     PySequenceMethods methods{};
@@ -122,10 +121,11 @@ void AddDbTypes(PyObject* module) {
 }
 
 PyTypeObject DbTypeType = [] {
-    PyTypeObject type = NewType("oracle.dbtype", sizeof(TDbType),
-        "Type objects are used to establish type correspondence.\n\n"
-        "STRING, BINARY, NUMBER, DATETIME and ROWID each stand for a family of database types:\n"
-        "`column.type_code in oracle.STRING` tells whether a column holds text.");
+    PyTypeObject type =
+        NewType("oracle.dbtype", sizeof(TDbType),
+                "Type objects are used to establish type correspondence.\n\n"
+                "STRING, BINARY, NUMBER, DATETIME and ROWID each stand for a family of database types:\n"
+                "`column.type_code in oracle.STRING` tells whether a column holds text.");
     type.tp_new = PyType_GenericNew;
     type.tp_dealloc = FreeDbType;
     type.tp_str = DbTypeText;
@@ -134,7 +134,8 @@ PyTypeObject DbTypeType = [] {
     return type;
 }();
 
-PyTypeObject SpecificType = NewType("oracle.specific", sizeof(PyObject), "The base of values that only this database has.");
+PyTypeObject SpecificType =
+    NewType("oracle.specific", sizeof(PyObject), "The base of values that only this database has.");
 
 PyTypeObject NaNType = [] {
     PyTypeObject type = SpecialNumber("oracle.NaN", "The type of `oracle.NaN`, which equals only itself.");

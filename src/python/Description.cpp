@@ -23,8 +23,10 @@ Py_ssize_t DescriptionLength(PyObject*) { return 7; }
 PyObject* DescriptionItem(PyObject* self, Py_ssize_t index) {
     const TDescription* description = AsDescription(self);
     if (index == 1) return PyLong_FromLong(description->TypeCode);
-    PyObject* items[] = {description->Name, nullptr, description->DisplaySize, description->InternalSize,
-                         description->Precision, description->Scale, description->NullOk};
+    PyObject* items[] = {description->Name,        nullptr,
+                         description->DisplaySize, description->InternalSize,
+                         description->Precision,   description->Scale,
+                         description->NullOk};
     if (index < 0 || index > 6) {
         PyErr_SetString(PyExc_IndexError, "index out of range");
         return nullptr;
@@ -42,8 +44,8 @@ PyObject* DescriptionRepr(PyObject* self) {
         return PyUnicode_FromFormat(
             "<description object at %p; name=\"%S\", type_code=%d%s, display_size=%S, internal_size=%S, "
             "precision=%S, scale=%S, null_ok=%S>",
-            self, part(0).Get(), description->TypeCode, typeName.c_str(), part(2).Get(), part(3).Get(),
-            part(4).Get(), part(5).Get(), part(6).Get());
+            self, part(0).Get(), description->TypeCode, typeName.c_str(), part(2).Get(), part(3).Get(), part(4).Get(),
+            part(5).Get(), part(6).Get());
     });
 }
 
@@ -91,7 +93,8 @@ PyObject* NewDescription(std::string_view name, int typeCode, PyObject* displayS
 }
 
 PyTypeObject DescriptionType = [] {
-    PyTypeObject type = NewType("description", sizeof(TDescription), "Describes a column in a rowset returned by the cursor.");
+    PyTypeObject type =
+        NewType("description", sizeof(TDescription), "Describes a column in a rowset returned by the cursor.");
     type.tp_new = PyType_GenericNew;
     type.tp_dealloc = FreeDescription;
     type.tp_repr = DescriptionRepr;

@@ -67,9 +67,7 @@ PyObject* ExceptionClass(std::string_view name) {
     return nullptr;
 }
 
-void SetError(const char* name, const std::string& message) {
-    PyErr_SetString(ClassForError(name), message.c_str());
-}
+void SetError(const char* name, const std::string& message) { PyErr_SetString(ClassForError(name), message.c_str()); }
 
 void SetError(const char* name, const std::exception& error) {
     if (dynamic_cast<const std::bad_alloc*>(&error)) {
@@ -78,7 +76,8 @@ void SetError(const char* name, const std::exception& error) {
     }
     PyObject* errorClass = ClassForError(name);
     // Server texts may hold bytes that are no UTF-8.
-    PyRef text = PyRef::Steal(PyUnicode_DecodeUTF8(error.what(), Py_ssize_t(std::string_view(error.what()).size()), "replace"));
+    PyRef text =
+        PyRef::Steal(PyUnicode_DecodeUTF8(error.what(), Py_ssize_t(std::string_view(error.what()).size()), "replace"));
     PyRef instance = text ? PyRef::Steal(PyObject_CallOneArg(errorClass, text.Get())) : PyRef();
     if (!instance) return;
     if (auto coded = dynamic_cast<const EQVError*>(&error)) {

@@ -45,9 +45,7 @@ TResult Guard(const char* name, TResult failure, TBody&& body) noexcept {
     try {
         return body();
     } catch (const TPythonErrorSet&) {
-    } catch (const std::exception& error) {
-        SetError(name, error);
-    } catch (...) {
+    } catch (const std::exception& error) { SetError(name, error); } catch (...) {
         SetError(name, "unknown error");
     }
     return failure;

@@ -13,7 +13,8 @@ PyTypeObject* arrayType = nullptr;
 void InitKinds() {
     ImportDateTime();
     PyRef module = Check(PyImport_ImportModule("array"));
-    if (!arrayType) arrayType = reinterpret_cast<PyTypeObject*>(Check(PyObject_GetAttrString(module.Get(), "array")).Release());
+    if (!arrayType)
+        arrayType = reinterpret_cast<PyTypeObject*>(Check(PyObject_GetAttrString(module.Get(), "array")).Release());
 }
 
 TPythonType GetPythonTypeOfType(PyTypeObject* type) {
@@ -22,12 +23,26 @@ TPythonType GetPythonTypeOfType(PyTypeObject* type) {
         PyTypeObject* Type;
         TPythonType Kind;
     } kinds[] = {
-        {&PyType_Type, ptType}, {&PyBool_Type, ptBool}, {&PyLong_Type, ptLong}, {&PyUnicode_Type, ptUnicode},
-        {&PyFloat_Type, ptFloat}, {&PyTuple_Type, ptTuple}, {&PyList_Type, ptList}, {&PyDict_Type, ptDict},
-        {&PyBytes_Type, ptBytes}, {&BinaryType, ptBinary}, {arrayType, ptArray},
-        {PyDateTimeAPI->DateTimeType, ptDateTime}, {PyDateTimeAPI->DateType, ptDate}, {PyDateTimeAPI->TimeType, ptTime},
-        {&DbTypeType, ptDbType}, {&DescriptionType, ptDescription}, {&SpecificType, ptSpecific},
-        {&NaNType, ptNaN}, {&InfinityType, ptInfinity}, {&NegInfinityType, ptNegInfinity},
+        {&PyType_Type, ptType},
+        {&PyBool_Type, ptBool},
+        {&PyLong_Type, ptLong},
+        {&PyUnicode_Type, ptUnicode},
+        {&PyFloat_Type, ptFloat},
+        {&PyTuple_Type, ptTuple},
+        {&PyList_Type, ptList},
+        {&PyDict_Type, ptDict},
+        {&PyBytes_Type, ptBytes},
+        {&BinaryType, ptBinary},
+        {arrayType, ptArray},
+        {PyDateTimeAPI->DateTimeType, ptDateTime},
+        {PyDateTimeAPI->DateType, ptDate},
+        {PyDateTimeAPI->TimeType, ptTime},
+        {&DbTypeType, ptDbType},
+        {&DescriptionType, ptDescription},
+        {&SpecificType, ptSpecific},
+        {&NaNType, ptNaN},
+        {&InfinityType, ptInfinity},
+        {&NegInfinityType, ptNegInfinity},
     };
     for (auto& kind : kinds)
         if (type == kind.Type) return kind.Kind;
@@ -58,7 +73,9 @@ std::string_view Utf8(PyObject* text) {
 
 PyRef ReadContainer(PyObject* container) {
     switch (GetPythonType(container)) {
-        case ptTuple: case ptList: case ptDict: return PyRef::Borrow(container);
+        case ptTuple:
+        case ptList:
+        case ptDict: return PyRef::Borrow(container);
         case ptArray: return Check(PySequence_Tuple(Check(PyObject_CallMethod(container, "tolist", nullptr)).Get()));
         case ptIterator: return Check(PySequence_Tuple(container));
         case ptUnknown: return Check(PyTuple_New(0));

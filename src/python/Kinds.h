@@ -8,9 +8,31 @@
 namespace lumaris {
 
 enum TPythonType : uint8_t {
-    ptUnknown, ptNone, ptType, ptLong, ptFloat, ptUnicode, ptBytes, ptBinary, ptDate, ptTime, ptDateTime,
-    ptBool, ptTuple, ptList, ptDict, ptArray, ptDbType, ptDescription, ptCallable, ptIterator, ptSpecific,
-    ptNaN, ptInfinity, ptNegInfinity, ptObject,
+    ptUnknown,
+    ptNone,
+    ptType,
+    ptLong,
+    ptFloat,
+    ptUnicode,
+    ptBytes,
+    ptBinary,
+    ptDate,
+    ptTime,
+    ptDateTime,
+    ptBool,
+    ptTuple,
+    ptList,
+    ptDict,
+    ptArray,
+    ptDbType,
+    ptDescription,
+    ptCallable,
+    ptIterator,
+    ptSpecific,
+    ptNaN,
+    ptInfinity,
+    ptNegInfinity,
+    ptObject,
 };
 
 TPythonType GetPythonType(PyObject* value);

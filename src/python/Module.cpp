@@ -118,16 +118,20 @@ PyObject* DateFromTicks(PyObject*, PyObject* args) {
     return FromTicks(args, [](const tm& t, int) { return PyDate_FromDate(t.tm_year + 1900, t.tm_mon + 1, t.tm_mday); });
 }
 PyObject* TimeFromTicks(PyObject*, PyObject* args) {
-    return FromTicks(args, [](const tm& t, int micro) { return PyTime_FromTime(t.tm_hour, t.tm_min, t.tm_sec, micro); });
+    return FromTicks(args,
+                     [](const tm& t, int micro) { return PyTime_FromTime(t.tm_hour, t.tm_min, t.tm_sec, micro); });
 }
 PyObject* TimestampFromTicks(PyObject*, PyObject* args) {
     return FromTicks(args, [](const tm& t, int micro) {
-        return PyDateTime_FromDateAndTime(t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec, micro);
+        return PyDateTime_FromDateAndTime(t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec,
+                                          micro);
     });
 }
 
 template <class TFunction>
-PyCFunction AsFunction(TFunction function) { return reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(function)); }
+PyCFunction AsFunction(TFunction function) {
+    return reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(function));
+}
 
 PyMethodDef functions[] = {
     {"connect", AsFunction(Connect), METH_VARARGS | METH_KEYWORDS, ConnectDoc},
@@ -136,7 +140,8 @@ PyMethodDef functions[] = {
     {"Timestamp", Timestamp, METH_VARARGS,
      "Timestamp(year, month, day[, hour, minute, second[, tzinfo]]): a `datetime.datetime`."},
     {"DateFromTicks", DateFromTicks, METH_VARARGS, "DateFromTicks(ticks): the local date of seconds since 1970."},
-    {"TimeFromTicks", TimeFromTicks, METH_VARARGS, "TimeFromTicks(ticks): the local time of day of seconds since 1970."},
+    {"TimeFromTicks", TimeFromTicks, METH_VARARGS,
+     "TimeFromTicks(ticks): the local time of day of seconds since 1970."},
     {"TimestampFromTicks", TimestampFromTicks, METH_VARARGS,
      "TimestampFromTicks(ticks): the local date and time of seconds since 1970."},
     {"Binary", Binary, METH_VARARGS, "Binary(value): a `binary` object that holds the bytes of the value."},
@@ -149,17 +154,27 @@ void FreeModule(void*) {
     if (--openModules == 0) CloseSystem();
 }
 
-PyModuleDef definition = {PyModuleDef_HEAD_INIT, "oracle", ModuleDoc, -1, functions, nullptr, nullptr, nullptr, FreeModule};
+PyModuleDef definition = {
+    PyModuleDef_HEAD_INIT, "oracle", ModuleDoc, -1, functions, nullptr, nullptr, nullptr, FreeModule};
 
 void ReadyTypes() {
     const struct {
         PyTypeObject* Type;
         const char* Name;
     } types[] = {
-        {&ConnectionType, "connection"}, {&CursorType, "cursor"}, {&DescriptionType, "description"},
-        {&BinaryType, "binary"}, {&DbTypeType, "typecast"}, {&SpecificType, "specific"}, {&NaNType, "NaN"},
-        {&InfinityType, "infinity"}, {&NegInfinityType, "neginfinity"}, {&ConnectionPoolType, "connection_pool"},
-        {&ConnectionPoolingType, "connection_pool"}, {&GeometricType, "geometric"}, {&PointType, "point"},
+        {&ConnectionType, "connection"},
+        {&CursorType, "cursor"},
+        {&DescriptionType, "description"},
+        {&BinaryType, "binary"},
+        {&DbTypeType, "typecast"},
+        {&SpecificType, "specific"},
+        {&NaNType, "NaN"},
+        {&InfinityType, "infinity"},
+        {&NegInfinityType, "neginfinity"},
+        {&ConnectionPoolType, "connection_pool"},
+        {&ConnectionPoolingType, "connection_pool"},
+        {&GeometricType, "geometric"},
+        {&PointType, "point"},
     };
     if (!CreateExceptions()) throw EError("`Error` type object initialization failed");
     for (auto& type : types)

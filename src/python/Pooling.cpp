@@ -16,10 +16,11 @@ std::map<int32_t, TPythonConnectionPool>& Pools() {
 }
 
 struct TPoolObject {
-    PyObject_HEAD
-    long Id;
+    PyObject_HEAD long Id;
 };
-TPythonConnectionPool& PoolOf(PyObject* self) { return FindOrCreatePool(int32_t(reinterpret_cast<TPoolObject*>(self)->Id)); }
+TPythonConnectionPool& PoolOf(PyObject* self) {
+    return FindOrCreatePool(int32_t(reinterpret_cast<TPoolObject*>(self)->Id));
+}
 const char* BoolText(bool value) { return value ? "True" : "False"; }
 
 // One of the three whole-number settings.
@@ -105,7 +106,8 @@ PyMemberDef members[] = {{"id", T_LONG, offsetof(TPoolObject, Id), READONLY, "Th
 PyGetSetDef attributes[] = {
     {"min_size", GetNumber, SetNumber, "The number of idle connections to keep.", &minSize},
     {"max_size", GetNumber, SetNumber, "The number of idle connections to keep at most.", &maxSize},
-    {"lifetime", GetNumber, SetNumber, "Milliseconds after which a connection is not used again; 0: no limit.", &lifetime},
+    {"lifetime", GetNumber, SetNumber, "Milliseconds after which a connection is not used again; 0: no limit.",
+     &lifetime},
     {"validate", GetValidate, SetValidate, "Whether a connection is tested before it is used again.", nullptr},
     {"enabled", GetEnabled, SetEnabled, "Whether connections made from now on are pooled.", nullptr},
     {}};
@@ -140,8 +142,8 @@ PyTypeObject ConnectionPoolType = [] {
 
 PyTypeObject ConnectionPoolingType = [] {
     PyTypeObject type = NewType("connection_pool", sizeof(TPoolObject),
-        "Switches connection pooling on, and holds the settings of pool 0.\n\n"
-        "`connection_pool[n]` gives the settings for connections with PoolId=n.");
+                                "Switches connection pooling on, and holds the settings of pool 0.\n\n"
+                                "`connection_pool[n]` gives the settings for connections with PoolId=n.");
     type.tp_repr = PoolingRepr;
     type.tp_iter = RefuseIteration;
     type.tp_as_sequence = &poolingSequence;

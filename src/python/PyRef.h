@@ -15,13 +15,20 @@ class PyRef {
 public:
     PyRef() = default;
     // Takes over a new reference, as most calls of the interpreter return one.
-    static PyRef Steal(PyObject* object) { PyRef ref; ref.object_ = object; return ref; }
+    static PyRef Steal(PyObject* object) {
+        PyRef ref;
+        ref.object_ = object;
+        return ref;
+    }
     // Adds a reference to an object that somebody else owns.
     static PyRef Borrow(PyObject* object) { return Steal(Py_XNewRef(object)); }
 
     PyRef(const PyRef& other) : object_(Py_XNewRef(other.object_)) {}
     PyRef(PyRef&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
-    PyRef& operator=(PyRef other) noexcept { std::swap(object_, other.object_); return *this; }
+    PyRef& operator=(PyRef other) noexcept {
+        std::swap(object_, other.object_);
+        return *this;
+    }
     ~PyRef() { Py_XDECREF(object_); }
 
     PyObject* Get() const { return object_; }

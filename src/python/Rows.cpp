@@ -24,8 +24,9 @@ PyObject* NewBytes(const uint8_t* data, size_t size) {
 }
 
 PyObject* NewDateTime(const TSQLTimeStamp& value) {
-    return PyDateTimeAPI->DateTime_FromDateAndTime(value.Year, value.Month, value.Day, value.Hour, value.Minute, value.Second,
-                                                   int(value.Fractions), Py_None, PyDateTimeAPI->DateTimeType);
+    return PyDateTimeAPI->DateTime_FromDateAndTime(value.Year, value.Month, value.Day, value.Hour, value.Minute,
+                                                   value.Second, int(value.Fractions), Py_None,
+                                                   PyDateTimeAPI->DateTimeType);
 }
 
 PyObject* NewDate(int32_t dayNumber) {
@@ -44,7 +45,9 @@ PyObject* NewTime(int32_t milliseconds) {
 struct TRowReader::TReaders {
     using TColumn = TRowReader::TColumn;
 
-    static uint16_t Length(const TColumn& column, const uint8_t* record) { return Load<uint16_t>(record + column.LengthOffset); }
+    static uint16_t Length(const TColumn& column, const uint8_t* record) {
+        return Load<uint16_t>(record + column.LengthOffset);
+    }
 
     template <class T>
     static PyObject* Integer(const TColumn& column, const uint8_t* record) {
@@ -108,7 +111,8 @@ struct TRowReader::TReaders {
         int year, month, day;
         DateOfDayNumber(int32_t(value / 86'400'000), year, month, day);
         auto time = int32_t(value % 86'400'000);
-        return PyDateTime_FromDateAndTime(year, month, day, time / 3'600'000, time / 60'000 % 60, time / 1000 % 60, time % 1000 * 1000);
+        return PyDateTime_FromDateAndTime(year, month, day, time / 3'600'000, time / 60'000 % 60, time / 1000 % 60,
+                                          time % 1000 * 1000);
     }
 
     // Large values: their null flag counts, and an empty one is no null.
@@ -127,7 +131,8 @@ struct TRowReader::TReaders {
     }
     static PyObject* LargeBinary(const TColumn& column, const uint8_t* record) {
         TBlob* blob = Blob(column, record);
-        return blob ? NewBinary(reinterpret_cast<const char*>(blob->Contents().data()), blob->Contents().size()) : NewNone();
+        return blob ? NewBinary(reinterpret_cast<const char*>(blob->Contents().data()), blob->Contents().size())
+                    : NewNone();
     }
 
     // A NUMBER asked for as int, without its fraction: all its digits, however many.
@@ -138,8 +143,12 @@ struct TRowReader::TReaders {
     }
 
     static PyObject* NoFloat(const TColumn&, const uint8_t*) { throw EError("cannot create `float` from the value"); }
-    static PyObject* NoText(const TColumn&, const uint8_t*) { throw EError("cannot create Unicode object from the value"); }
-    static PyObject* NoBytes(const TColumn&, const uint8_t*) { throw EError("cannot create bytes object from the value"); }
+    static PyObject* NoText(const TColumn&, const uint8_t*) {
+        throw EError("cannot create Unicode object from the value");
+    }
+    static PyObject* NoBytes(const TColumn&, const uint8_t*) {
+        throw EError("cannot create bytes object from the value");
+    }
     static PyObject* Unsupported(const TColumn&, const uint8_t*) { throw EError("unsupported value type"); }
 
     // The column's value in another type, made in a buffer of the column.
@@ -155,9 +164,11 @@ struct TRowReader::TReaders {
 
     static TRead Find(uint16_t dataType, bool asBinary) {
         switch (dataType) {
-            case fdtString: case fdtFixedChar: return Text;
+            case fdtString:
+            case fdtFixedChar: return Text;
             case fdtExtString: return HeapText;
-            case fdtWideString: case fdtFixedWideChar: return WideText;
+            case fdtWideString:
+            case fdtFixedWideChar: return WideText;
             case fdtExtWideString: return HeapWideText;
             case fdtInt8: return Integer<int8_t>;
             case fdtInt16: return Integer<int16_t>;
@@ -168,21 +179,37 @@ struct TRowReader::TReaders {
             case fdtUInt32: return Integer<uint32_t>;
             case fdtUInt64: return Integer<uint64_t>;
             case fdtSingle: return Float<float>;
-            case fdtFloat: case fdtCurrency: return Float<double>;
+            case fdtFloat:
+            case fdtCurrency: return Float<double>;
             case fdtExtended: return Extended;
             case fdtDateTime: return OraDate;
             case fdtSQLTimeStamp: return TimeStamp;
             case fdtBoolean: return Boolean;
-            case fdtBytes: case fdtVarBytes: return asBinary ? BinaryText : Bytes;
+            case fdtBytes:
+            case fdtVarBytes: return asBinary ? BinaryText : Bytes;
             case fdtExtVarBytes: return asBinary ? BinaryHeapBytes : HeapBytes;
             case fdtBlob: return LargeBinary;
-            case fdtMemo: case fdtWideMemo: case fdtOraClob: case fdtWideOraClob: case fdtNClob: return LargeText;
+            case fdtMemo:
+            case fdtWideMemo:
+            case fdtOraClob:
+            case fdtWideOraClob:
+            case fdtNClob: return LargeText;
             case fdtOraBlob: return asBinary ? LargeBinary : LargeBytes;
-            case fdtTimeStamp: case fdtTimeStampTZ: case fdtTimeStampLTZ: return OraTimeStamp;
-            case fdtBCD: case fdtFMTBCD: case fdtNumber: case fdtNumberFloat: case fdtBinaryFloat: case fdtBinaryDouble:
-                return NoFloat;
-            case fdtGuid: case fdtRowId: case fdtURowId: case fdtCFile: return NoText;
-            case fdtExtBytes: case fdtBFile: return NoBytes;
+            case fdtTimeStamp:
+            case fdtTimeStampTZ:
+            case fdtTimeStampLTZ: return OraTimeStamp;
+            case fdtBCD:
+            case fdtFMTBCD:
+            case fdtNumber:
+            case fdtNumberFloat:
+            case fdtBinaryFloat:
+            case fdtBinaryDouble: return NoFloat;
+            case fdtGuid:
+            case fdtRowId:
+            case fdtURowId:
+            case fdtCFile: return NoText;
+            case fdtExtBytes:
+            case fdtBFile: return NoBytes;
             default: return Unsupported;
         }
     }
@@ -240,14 +267,17 @@ PyRef TRowReader::Description() const {
     for (size_t i = 0; i < columns_.size(); ++i) {
         const TQVFieldDesc& field = *columns_[i].Field;
         uint16_t type = field.GetDataType();
-        bool isText = (type >= fdtString && type <= fdtFixedWideChar) || type == fdtBytes || type == fdtExtBytes || type == fdtGuid;
+        bool isText = (type >= fdtString && type <= fdtFixedWideChar) || type == fdtBytes || type == fdtExtBytes ||
+                      type == fdtGuid;
         // The record has room for a text in UTF-8; the column counts its characters.
         int32_t length = isText && !field.OnDemandConverter && field.DBLength > 0 ? field.DBLength : field.GetLength();
         bool isDecimal = type == fdtBCD || type == fdtFMTBCD;
-        PyTuple_SET_ITEM(result.Get(), Py_ssize_t(i),
+        PyTuple_SET_ITEM(
+            result.Get(), Py_ssize_t(i),
             Check(NewDescription(field.Name, field.DBType, isText ? PyLong_FromLong(length) : nullptr,
                                  PyLong_FromLong(field.Size), isDecimal ? PyLong_FromLong(length) : nullptr,
-                                 isDecimal ? PyLong_FromLong(field.Scale) : nullptr, !field.Required)).Release());
+                                 isDecimal ? PyLong_FromLong(field.Scale) : nullptr, !field.Required))
+                .Release());
     }
     return result;
 }

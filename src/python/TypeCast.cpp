@@ -92,8 +92,7 @@ void AddTypeCastRules(PyObject* args, const TAddTypeCast& add) {
             if (PyDict_Check(DbTypeValues(columns)))
                 while (PyDict_Next(DbTypeValues(columns), &position, &key, &value)) AddByCode(CodeOf(key), target, add);
             break;
-        default:
-            AddItem(columns, target, add);
+        default: AddItem(columns, target, add);
     }
 }
 

@@ -5,8 +5,8 @@
 
 namespace lumaris {
 
-extern PyTypeObject ConnectionType, CursorType, DescriptionType, BinaryType, DbTypeType, SpecificType,
-    GeometricType, PointType, NaNType, InfinityType, NegInfinityType, ConnectionPoolType, ConnectionPoolingType;
+extern PyTypeObject ConnectionType, CursorType, DescriptionType, BinaryType, DbTypeType, SpecificType, GeometricType,
+    PointType, NaNType, InfinityType, NegInfinityType, ConnectionPoolType, ConnectionPoolingType;
 
 // A byte string that exports its buffer: what `binary` holds. Empty when there is none.
 std::string_view BinaryValue(PyObject* binary);
@@ -20,8 +20,7 @@ PyObject* DbTypeValues(PyObject* dbType);
 
 // One column of a result.
 struct TDescription {
-    PyObject_HEAD
-    PyObject* Name;
+    PyObject_HEAD PyObject* Name;
     int TypeCode;
     PyObject *DisplaySize, *InternalSize, *Precision, *Scale, *NullOk;
 };

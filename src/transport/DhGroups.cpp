@@ -15,9 +15,8 @@ struct TGroup {
     int Bits;
     std::string_view Own;
 };
-constexpr TGroup Groups[] = {
-    {1024, "ECE65381"}, {1536, "CA237327"}, {2048, "8AACAA68"}, {3072, "A93AD2CA"},
-    {4096, "34063199"}, {6144, "6DCC4024"}, {8192, "98EDD3DF"}};
+constexpr TGroup Groups[] = {{1024, "ECE65381"}, {1536, "CA237327"}, {2048, "8AACAA68"}, {3072, "A93AD2CA"},
+                             {4096, "34063199"}, {6144, "6DCC4024"}, {8192, "98EDD3DF"}};
 
 constexpr std::string_view Pi =
     "C90FDAA22168C234C4C6628B80DC1CD129024E088A67CC74020BBEA63B139B22514A08798E3404DDEF9519B3CD3A431B"

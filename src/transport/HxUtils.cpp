@@ -26,7 +26,8 @@ std::string PercentEncode(std::string_view text) {
     std::string result;
     for (char c : text) {
         char upper = AsciiUpper(c);
-        bool plain = (upper >= 'A' && upper <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' || c == '_' || c == '~';
+        bool plain =
+            (upper >= 'A' && upper <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '.' || c == '_' || c == '~';
         if (plain) result += c;
         else result += Format("%%%.2X", uint8_t(c));
     }
@@ -118,7 +119,8 @@ std::string GetHomePath() {
 }
 
 std::string CreateTempFolder(std::string_view parent) {
-    std::filesystem::path folder = parent.empty() ? std::filesystem::temp_directory_path() : std::filesystem::path(parent);
+    std::filesystem::path folder =
+        parent.empty() ? std::filesystem::temp_directory_path() : std::filesystem::path(parent);
     for (int i = 0;; ++i) {
         std::string name = folder / Format("Hexwall%05d.tmp", i);
         if (mkdir(name.c_str(), 0700) == 0) return name;

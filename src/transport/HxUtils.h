@@ -16,7 +16,7 @@ namespace lumaris {
 // The pieces between the delimiters, without the empty ones. With `trim` blanks at their
 // ends go first.
 std::vector<std::string> SplitToStrings(std::string_view text, char delimiter, bool trim);
-std::string PercentEncode(std::string_view text);  // all but letters, digits and "-._~"
+std::string PercentEncode(std::string_view text);           // all but letters, digits and "-._~"
 std::string EncloseInAngleBrackets(std::string_view text);  // adds what is missing; "" stays
 // What stands between a double quote at the beginning and the next one. Text that begins
 // without one comes back as it is.

@@ -17,9 +17,7 @@ void THxLogger::LogException(std::string_view text, std::exception_ptr error) {
     std::string line(text);
     try {
         if (error) std::rethrow_exception(error);
-    } catch (const std::exception& failure) {
-        line += Format("\r\n%s", failure.what());
-    } catch (...) {
+    } catch (const std::exception& failure) { line += Format("\r\n%s", failure.what()); } catch (...) {
         line += "\r\nUnknown error";
     }
     Call(OnLogException, line, error);

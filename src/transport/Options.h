@@ -11,7 +11,7 @@
 
 namespace lumaris {
 
-enum TIPVersion { ivIPv4, ivIPv6, ivIPBoth };  // ivIPBoth prefers IPv6
+enum TIPVersion { ivIPv4, ivIPv6, ivIPBoth };            // ivIPBoth prefers IPv6
 enum TQVSocksVersion { svNoSocks, svSocks4, svSocks5 };  // svNoSocks: HTTP CONNECT
 enum TQVProxyType { ptAll, ptHttp, ptHttps, ptFtp, ptSocks };
 enum THttpAuthenticationType { atBasic, atBearerToken };

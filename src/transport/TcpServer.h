@@ -15,7 +15,7 @@ public:
         std::function<void()> OnStart;
         std::function<void()> OnStop;  // always comes last
         std::function<void(std::unique_ptr<TQVVioTcp>)> OnAccept;
-        std::function<bool()> OnCheckStop;  // asked before each wait; true ends the thread
+        std::function<bool()> OnCheckStop;                // asked before each wait; true ends the thread
         std::function<void(std::exception_ptr)> OnError;  // while one caller was accepted; the thread goes on
     };
     struct TSettings {

@@ -15,8 +15,7 @@ namespace lumaris {
 namespace {
 
 constexpr std::string_view UnknownHost = "Unknown host '%s'.\r\nSocket Error Code: %d($%X)";
-constexpr std::string_view CannotCreate =
-    "Cannot create TCP/IP socket:\r\n%s.\r\nSocket Error Code: %d($%X)";
+constexpr std::string_view CannotCreate = "Cannot create TCP/IP socket:\r\n%s.\r\nSocket Error Code: %d($%X)";
 constexpr std::string_view CannotConnect =
     "Cannot connect to server on host '%s':\r\n%s.\r\nSocket Error Code: %d($%X)";
 constexpr std::string_view CannotBind = "Cannot bind to address '%s':\r\n%s.\r\nSocket Error Code: %d($%X)";
@@ -25,8 +24,7 @@ constexpr std::string_view CannotListen =
     "Error on listening for incoming connection:\r\n%s.\r\nSocket Error Code: %d($%X)";
 constexpr std::string_view CannotAccept =
     "Error on accepting of incoming connection attempt:\r\n%s.\r\nSocket Error Code: %d($%X)";
-constexpr std::string_view CannotGetOption =
-    "Error on retrieving socket options:\r\n%s.\r\nSocket Error Code: %d($%X)";
+constexpr std::string_view CannotGetOption = "Error on retrieving socket options:\r\n%s.\r\nSocket Error Code: %d($%X)";
 constexpr std::string_view CannotRead =
     "Error on data reading from the connection:\r\n%s.\r\nSocket Error Code: %d($%X)";
 constexpr std::string_view CannotWrite =
@@ -135,8 +133,8 @@ void TQVVioTcp::ApplyOptions(int fd) {
 // Records the failure and raises it. The message is filled with the name, when one is
 // given, the system's text and the code.
 void TQVVioTcp::Fail(std::string_view format, int code, const std::string* name) {
-    std::string message = name ? Format(format, *name, ErrorText(code), code, code)
-                               : Format(format, ErrorText(code), code, code);
+    std::string message =
+        name ? Format(format, *name, ErrorText(code), code, code) : Format(format, ErrorText(code), code, code);
     SetError(Receiving, code, message);
     throw SocketException(message, code);
 }

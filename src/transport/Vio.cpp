@@ -160,7 +160,11 @@ size_t TQVVio::EndRead() {
 void TQVVio::SetAsyncReceive(bool value) {
     asyncReceive_ = value;
     if (value) {
-        ReceiveThread()->Request([this] { if (OnAsyncReceive) OnAsyncReceive(*this); }, {});
+        ReceiveThread()->Request(
+            [this] {
+                if (OnAsyncReceive) OnAsyncReceive(*this);
+            },
+            {});
         return;
     }
     std::unique_lock guard(lock_);

@@ -4,8 +4,14 @@ namespace lumaris {
 
 TQVVioHandler::TQVVioHandler(std::string hostname, int port, std::shared_ptr<TQVIOHandler> handler, THttpOptions http,
                              TProxyOptions proxy, TSSLOptions ssl, TSSHOptions ssh, TIPVersion version)
-    : hostname_(std::move(hostname)), port_(port), handler_(std::move(handler)), http_(std::move(http)),
-      proxy_(std::move(proxy)), ssl_(std::move(ssl)), ssh_(std::move(ssh)), version_(version) {
+    : hostname_(std::move(hostname)),
+      port_(port),
+      handler_(std::move(handler)),
+      http_(std::move(http)),
+      proxy_(std::move(proxy)),
+      ssl_(std::move(ssl)),
+      ssh_(std::move(ssh)),
+      version_(version) {
     if (!handler_) throw EAssertionFailed("A handler transport needs its handler");
 }
 

@@ -64,8 +64,12 @@ public:
     size_t EndRead() override;
 
     bool GetIsSecure() const { return connection_ && connection_->GetIsSecure(); }
-    void SetIsSecure(bool value) { if (connection_) connection_->SetIsSecure(value); }
-    void Renegotiate() { if (connection_) connection_->Renegotiate(); }
+    void SetIsSecure(bool value) {
+        if (connection_) connection_->SetIsSecure(value);
+    }
+    void Renegotiate() {
+        if (connection_) connection_->Renegotiate();
+    }
 
 protected:
     void CloseSocket() override;

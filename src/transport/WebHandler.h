@@ -39,7 +39,7 @@ public:
     virtual bool WaitForData(int milliseconds) = 0;
 
 protected:
-    virtual void InternalWrite(TByteView bytes) = 0;               // all of them, or it raises
+    virtual void InternalWrite(TByteView bytes) = 0;             // all of them, or it raises
     virtual size_t InternalRead(std::span<uint8_t> buffer) = 0;  // one read; 0 when there was nothing
 
 private:

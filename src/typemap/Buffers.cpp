@@ -109,8 +109,8 @@ TConvertStatus PutTextOf(TConvertInfo& info, uint16_t dest, std::basic_string_vi
     }
     size_t end = offset + text.size();
     bool inHeap = dest == fdtExtString || dest == fdtExtWideString;
-    char* buffer = inHeap ? NewSlotBuffer(info, offset * sizeof(TChar), (end + 1) * sizeof(TChar))
-                          : static_cast<char*>(info.Dest);
+    char* buffer =
+        inHeap ? NewSlotBuffer(info, offset * sizeof(TChar), (end + 1) * sizeof(TChar)) : static_cast<char*>(info.Dest);
     if (!text.empty()) std::memcpy(buffer + offset * sizeof(TChar), text.data(), text.size() * sizeof(TChar));
     Store<TChar>(buffer + end * sizeof(TChar), 0);
     info.DestLen = int32_t(end);

@@ -39,7 +39,7 @@ TConvertStatus PutBytes(TConvertInfo& info, uint16_t dest, TByteView bytes);
 // "{00010203-0405-0607-0809-0A0B0C0D0E0F}" and its bytes, in the order of the text. Texts
 // may lack the braces.
 TConvertStatus PutGuid(TConvertInfo& info, std::string_view text);
-std::string GuidText(TByteView bytes);      // "" unless they are 16
-TBytes GuidBytes(std::string_view text);    // always 16
+std::string GuidText(TByteView bytes);    // "" unless they are 16
+TBytes GuidBytes(std::string_view text);  // always 16
 
 }  // namespace lumaris

@@ -16,13 +16,13 @@ enum TConvertStatus : uint8_t {
     csSuccess,
     csBinaryTruncated,
     csStringTruncated,
-    csDataTruncated,      // a date or time part was dropped
+    csDataTruncated,  // a date or time part was dropped
     csFractionTruncated,
     csInvalidBinaryValue,
     csInvalidBlobValue,
     csInvalidDataMapping,
     csInvalidValueScale,
-    csValueOverflow,      // a number's text doesn't fit
+    csValueOverflow,  // a number's text doesn't fit
     csValueOutOfRange,
     csInvalidBooleanValue,
     csInvalidGUIDValue,
@@ -50,11 +50,11 @@ struct TConvertInfo {
     TStringHeap* StringHeap = nullptr;  // of the destination record
     const void* Source = nullptr;
     int32_t SourceOffset = 0;
-    int32_t SourceLen = 0;    // text: negative measures up to the terminator
+    int32_t SourceLen = 0;  // text: negative measures up to the terminator
     int32_t SourceScale = 0;
     void* Dest = nullptr;
-    int32_t DestOffset = 0;   // units before it are kept
-    int32_t DestLen = 0;      // capacity, or precision of a decimal; 0 or less: unchecked
+    int32_t DestOffset = 0;  // units before it are kept
+    int32_t DestLen = 0;     // capacity, or precision of a decimal; 0 or less: unchecked
     int32_t DestScale = 0;
     // Stores the best value there is (cut, clamped, a default) in place of none. The
     // status is returned either way.

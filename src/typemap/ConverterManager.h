@@ -56,8 +56,7 @@ public:
     void RemoveOnDemandConverter(uint16_t sourceType, uint16_t destType);
 
     // The first one added whose bounds admit the column wins; null when there is none.
-    const TFetchConverter* FindFetchConverter(uint16_t dbType, int32_t length, int32_t scale,
-                                              uint16_t destType) const;
+    const TFetchConverter* FindFetchConverter(uint16_t dbType, int32_t length, int32_t scale, uint16_t destType) const;
     const TOnDemandConverter* FindOnDemandConverter(uint16_t sourceType, uint16_t destType) const;
 
     // Gives newType every converter that type has now, in both roles.

@@ -94,7 +94,8 @@ std::string_view TrimTimeFormat(std::string_view format, int32_t length) {
     size_t room = size_t(std::max(length, 0));
     if (format.size() <= room) return format;
     for (std::string_view mark : {"AM/PM", "AMPM", "A/P"})
-        if (format.size() > mark.size() && format.ends_with(mark)) return Trim(format.substr(0, format.size() - mark.size()));
+        if (format.size() > mark.size() && format.ends_with(mark))
+            return Trim(format.substr(0, format.size() - mark.size()));
     while (format.size() > room && format.ends_with('z')) format.remove_suffix(1);
     if (format.ends_with('.')) format.remove_suffix(1);
     return Trim(format);
@@ -134,8 +135,7 @@ TMoment MomentOfVariant(const TVariant& value) {
             TTimeStamp stamp = DateTimeToTimeStamp(days);
             return MomentOf(stamp.Date == 0 ? -1 : stamp.Date, stamp.Time);
         }
-    } catch (const EError&) {
-    }
+    } catch (const EError&) {}
     return {.Status = csInvalidDateTimeValue};
 }
 
@@ -168,7 +168,8 @@ TConvertStatus PutDateTimeText(TConvertInfo& info, uint16_t dest, std::string_vi
     }
     TConvertStatus status = PutMoment(info, dest, moment);
     // A date with a time gives its day in any case.
-    if (status == csDataTruncated) Store<int32_t>(info.Dest, DayNumber(moment.Time.Year, moment.Time.Month, moment.Time.Day));
+    if (status == csDataTruncated)
+        Store<int32_t>(info.Dest, DayNumber(moment.Time.Year, moment.Time.Month, moment.Time.Day));
     return status;
 }
 
@@ -178,7 +179,8 @@ std::string DateTimeText(const TConvertInfo& info, uint16_t type) {
     if (type == fdtSQLTimeStampOffset) {
         auto value = Load<TSQLTimeStampOffset>(info.Source);
         return TimeStampText(value.Time, format, info.SourceScale) +
-               Format(" %s%02d:%02d", value.TimeZoneHour < 0 ? "-" : "+", std::abs(value.TimeZoneHour), value.TimeZoneMinute);
+               Format(" %s%02d:%02d", value.TimeZoneHour < 0 ? "-" : "+", std::abs(value.TimeZoneHour),
+                      value.TimeZoneMinute);
     }
     TFormatSettings settings = SettingsOf(format);
     if (format.empty()) format = type == fdtDate ? "ddddd" : type == fdtTime ? "tt" : "c";

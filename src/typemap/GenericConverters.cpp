@@ -20,8 +20,10 @@ namespace {
 
 int32_t ValueSize(uint16_t type) {
     switch (type) {
-        case fdtInt8: case fdtUInt8: return 1;
-        case fdtDate: case fdtTime: return 4;
+        case fdtInt8:
+        case fdtUInt8: return 1;
+        case fdtDate:
+        case fdtTime: return 4;
         case fdtExtended: return 10;
         default: return TTypeRules::Engine().GetBufferSize(type, 0);
     }
@@ -45,13 +47,16 @@ TConvertStatus PutImage(TConvertInfo& info, uint16_t source, uint16_t dest) {
 
     switch (dest) {
         case fdtBoolean: Store<int16_t>(image, Load<int16_t>(image) ? -1 : 0); break;
-        case fdtDate: case fdtTime: case fdtDateTime:
+        case fdtDate:
+        case fdtTime:
+        case fdtDateTime:
             if (status == csSuccess) status = LoadMoment(dest, image).Status;
             if (status == csSuccess) break;
             if (dest == fdtDateTime) Store<double>(image, double(DateDelta) * MSecsPerDay);
             else Store<int32_t>(image, dest == fdtDate ? DateDelta : 0);
             break;
-        case fdtSQLTimeStamp: case fdtSQLTimeStampOffset: {
+        case fdtSQLTimeStamp:
+        case fdtSQLTimeStampOffset: {
             auto value = Load<TSQLTimeStampOffset>(image);
             TMoment moment = LoadMoment(fdtSQLTimeStamp, image);
             if (moment.Status != csSuccess) {
@@ -74,20 +79,22 @@ TConvertStatus PutImage(TConvertInfo& info, uint16_t source, uint16_t dest) {
 
 // What a variant holds as bytes. False for kinds that have none.
 bool VariantBytes(const TVariant& value, TBytes& bytes) {
-    return std::visit([&]<class T>(const T& held) {
-        auto assign = [&](const void* data, size_t size) {
-            auto* first = static_cast<const uint8_t*>(data);
-            bytes.assign(first, first + size);
-            return true;
-        };
-        if constexpr (std::is_same_v<T, std::monostate> || std::is_same_v<T, TNull>) return true;
-        else if constexpr (std::is_same_v<T, TBytes>) return bytes = held, true;
-        else if constexpr (std::is_same_v<T, std::string> || std::is_same_v<T, std::u16string>)
-            return assign(held.c_str(), (held.size() + 1) * sizeof held[0]);  // with the character that ends it
-        else if constexpr (std::is_arithmetic_v<T> || std::is_same_v<T, TCurrency> || std::is_same_v<T, TDateTime>)
-            return assign(&held, sizeof held);
-        else return false;
-    }, value.Value());
+    return std::visit(
+        [&]<class T>(const T& held) {
+            auto assign = [&](const void* data, size_t size) {
+                auto* first = static_cast<const uint8_t*>(data);
+                bytes.assign(first, first + size);
+                return true;
+            };
+            if constexpr (std::is_same_v<T, std::monostate> || std::is_same_v<T, TNull>) return true;
+            else if constexpr (std::is_same_v<T, TBytes>) return bytes = held, true;
+            else if constexpr (std::is_same_v<T, std::string> || std::is_same_v<T, std::u16string>)
+                return assign(held.c_str(), (held.size() + 1) * sizeof held[0]);  // with the character that ends it
+            else if constexpr (std::is_arithmetic_v<T> || std::is_same_v<T, TCurrency> || std::is_same_v<T, TDateTime>)
+                return assign(&held, sizeof held);
+            else return false;
+        },
+        value.Value());
 }
 
 TConvertStatus FromVariant(TConvertInfo& info, uint16_t dest) {
@@ -286,10 +293,9 @@ TCalcSizeFunc LengthSizeFunc(TPair pair) {
 
 template <size_t... I>
 std::vector<TOnDemandConverter> MakeTable(std::index_sequence<I...>) {
-    std::vector<TOnDemandConverter> table = {
-        {Pairs[I].Source, Pairs[I].Dest,
-         Converter<Pairs[I].Source, Pairs[I].Dest>, Converter<Pairs[I].Dest, Pairs[I].Source>,
-         LengthSizeFunc(Pairs[I]), Has(Decimals, Pairs[I].Dest) ? LengthSizeFunc(Pairs[I]) : nullptr}...};
+    std::vector<TOnDemandConverter> table = {{Pairs[I].Source, Pairs[I].Dest, Converter<Pairs[I].Source, Pairs[I].Dest>,
+                                              Converter<Pairs[I].Dest, Pairs[I].Source>, LengthSizeFunc(Pairs[I]),
+                                              Has(Decimals, Pairs[I].Dest) ? LengthSizeFunc(Pairs[I]) : nullptr}...};
     for (TOnDemandConverter& converter : table)
         // What is written back into a decimal column must fit exactly.
         if (converter.SourceDataType == fdtBCD && converter.DestDataType == fdtCurrency)

@@ -13,7 +13,8 @@ TDBTypeInfos& TDBTypeInfos::Instance() {
 
 void TDBTypeInfos::AddTypeInfo(uint16_t dbType, std::string_view name, bool lengthAllowed, bool scaleAllowed) {
     if (!FindTypeInfo(dbType))
-        infos_.push_back(std::make_unique<TDBTypeInfo>(TDBTypeInfo{dbType, std::string(name), lengthAllowed, scaleAllowed}));
+        infos_.push_back(
+            std::make_unique<TDBTypeInfo>(TDBTypeInfo{dbType, std::string(name), lengthAllowed, scaleAllowed}));
 }
 
 const TDBTypeInfo* TDBTypeInfos::FindTypeInfo(uint16_t dbType) const {

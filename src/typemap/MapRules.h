@@ -39,11 +39,11 @@ struct TQVMapRule {
     std::string FieldName = {};  // the column it applies to; empty: any
     uint16_t DBType = 0;         // 0: any, which takes a FieldName
     TDBTypeBounds Bounds = {};
-    uint16_t DataType = 0;       // what the column is presented as
-    int32_t FieldLength = -1;    // -1: computed, or the column's own
+    uint16_t DataType = 0;     // what the column is presented as
+    int32_t FieldLength = -1;  // -1: computed, or the column's own
     int32_t FieldScale = -1;
-    bool IgnoreErrors = false;   // a value that doesn't convert is cut or replaced
-    std::string Format = {};     // of date and time texts
+    bool IgnoreErrors = false;  // a value that doesn't convert is cut or replaced
+    std::string Format = {};    // of date and time texts
 };
 
 // An ordered list of rules: the first one that fits a column wins.

@@ -201,8 +201,10 @@ bool ParseWhole(std::string_view text, bool isUnsigned, TWhole& value) {
     if (isNegative && isUnsigned) return false;
     if (isNegative || text.starts_with('+')) text.remove_prefix(1);
 
-    static constexpr struct { std::string_view Prefix; int Radix; } radixes[] = {
-        {"0x", 16}, {"0X", 16}, {"$", 16}, {"x", 16}, {"X", 16}, {"%", 2}, {"&", 8}};
+    static constexpr struct {
+        std::string_view Prefix;
+        int Radix;
+    } radixes[] = {{"0x", 16}, {"0X", 16}, {"$", 16}, {"x", 16}, {"X", 16}, {"%", 2}, {"&", 8}};
     int radix = 10;
     for (const auto& known : radixes) {
         if (!text.starts_with(known.Prefix)) continue;
@@ -246,9 +248,7 @@ template <class F>
 auto Try(F convert, TConvertStatus failure) -> TChecked<decltype(convert())> {
     try {
         return {convert()};
-    } catch (const EError&) {
-        return {{}, failure};
-    }
+    } catch (const EError&) { return {{}, failure}; }
 }
 
 }  // namespace
@@ -285,7 +285,8 @@ std::string NumberText(uint16_t type, const void* source) {
         case fdtUInt64: return std::to_string(Load<uint64_t>(source));
         case fdtBoolean: return Load<uint16_t>(source) ? "True" : "False";
         case fdtSingle: return SingleText(Load<float>(source));
-        case fdtFloat: case fdtCurrency: return DoubleToText(Load<double>(source));
+        case fdtFloat:
+        case fdtCurrency: return DoubleToText(Load<double>(source));
         case fdtBCD: {
             std::string text = BcdToText(std::get<TBcd>(LoadNumber(type, source)));  // always four places
             text.resize(text.find_last_not_of('0') + 1);
@@ -342,19 +343,23 @@ TConvertStatus PutNumberText(TConvertInfo& info, uint16_t dest, std::string_view
 
 TConvertStatus PutNumberVariant(TConvertInfo& info, uint16_t dest, const TVariant& value) {
     if (IsIntegerType(dest)) {
-        auto whole = Try([&]() -> TWhole {
-            if (dest == fdtUInt64) return value.AsUInt64();
-            return dest == fdtInt64 || dest == fdtUInt32 ? value.AsInt64() : value.AsInt32();
-        }, csInvalidIntegerValue);
+        auto whole = Try(
+            [&]() -> TWhole {
+                if (dest == fdtUInt64) return value.AsUInt64();
+                return dest == fdtInt64 || dest == fdtUInt32 ? value.AsInt64() : value.AsInt32();
+            },
+            csInvalidIntegerValue);
         return PutWhole(info, dest, whole);
     }
     if (dest == fdtBoolean) return PutBoolean(info, Try([&] { return value.AsBool(); }, csInvalidBooleanValue));
     // Exact values keep all their digits in a decimal.
     bool isExact = value.IsInteger() || value.IsText() || value.Is<TBcd>() || value.Is<TCurrency>();
-    auto number = Try([&]() -> TNumber {
-        if (!IsRealType(dest) && isExact) return value.AsBcd();
-        return static_cast<long double>(value.AsDouble());
-    }, csInvalidNumericValue);
+    auto number = Try(
+        [&]() -> TNumber {
+            if (!IsRealType(dest) && isExact) return value.AsBcd();
+            return static_cast<long double>(value.AsDouble());
+        },
+        csInvalidNumericValue);
     if (number.Status == csSuccess) return PutNumber(info, dest, number.Value);
     if (info.IgnoreConvertErrors) PutNumber(info, dest, TWhole(0));
     return number.Status;

@@ -35,8 +35,8 @@ struct TLostConnection : TSqliteConnection {
 }  // namespace
 
 TEST_F(Connection, PropertiesReachTheOptions) {
-    const std::pair<int, TVariant> cases[] = {{1, "scott"}, {5, false}, {50, true}, {55, 1}, {58, 3128}, {61, 2},
-                                              {64, true}, {69, true}, {72, true}, {76, 22}, {82, "secret"}, {101, 1}};
+    const std::pair<int, TVariant> cases[] = {{1, "scott"}, {5, false}, {50, true}, {55, 1},  {58, 3128},     {61, 2},
+                                              {64, true},   {69, true}, {72, true}, {76, 22}, {82, "secret"}, {101, 1}};
     for (auto& [code, value] : cases) {
         Session.SetProp(code, value);
         EXPECT_EQ(Session.GetProp(code), value) << code;
@@ -70,7 +70,7 @@ TEST_F(Connection, TheErrorHookDecides) {
         const char* Name;
         int WorksAt, GiveUpAt;
         bool Reexecute, Silence;
-        int Hooks;           // how often the hook is asked
+        int Hooks;  // how often the hook is asked
         bool Connected, FailOver, Raised;
     };
     const TCase cases[] = {
@@ -118,7 +118,8 @@ TEST_F(Connection, TheErrorHookDecides) {
 }
 
 TEST_F(Connection, FindsParametersInTheText) {
-    const char* cases[][3] = {  // text, as the server gets it, names
+    const char* cases[][3] = {
+        // text, as the server gets it, names
         {"SELECT 1", "SELECT 1", ""},
         {"select * from t where a = :a and b = :\"B c\"", "select * from t where a = ? and b = ?", "a,B c,"},
         {"x := 1", "x := 1", ""},
@@ -133,16 +134,22 @@ TEST_F(Connection, FindsParametersInTheText) {
         std::string found;
         for (const auto& param : command.Params()) found += param->GetName() + ",";
         EXPECT_EQ(found, names) << text;
-        for (const TRKParamInfo& info : command.ParamsInfo()) EXPECT_EQ(command.GetSQL().at(info.StartPosition - 1), '?');
+        for (const TRKParamInfo& info : command.ParamsInfo())
+            EXPECT_EQ(command.GetSQL().at(info.StartPosition - 1), '?');
     }
 }
 
 TEST_F(Connection, ClassifiesStatements) {
-    const std::pair<const char*, TParsedSQLType> cases[] = {
-        {"SELECT a FROM t", qtSelect}, {"/* c */ with x as (select 1) select 2 from x", qtSelect}, {"SELECT f(1)", qtSelectProc},
-        {"SELECT a INTO b FROM t", qtSelectInto}, {"select a from t into b", qtSelectInto},
-        {"insert into t values (1)", qtInsert}, {"INSERT INTO t VALUES (:a)", qtInsert},
-        {"Update t set a = :a", qtUpdate}, {"DELETE FROM t", qtDelete}, {"CREATE TABLE x (a)", qtUnknown}};
+    const std::pair<const char*, TParsedSQLType> cases[] = {{"SELECT a FROM t", qtSelect},
+                                                            {"/* c */ with x as (select 1) select 2 from x", qtSelect},
+                                                            {"SELECT f(1)", qtSelectProc},
+                                                            {"SELECT a INTO b FROM t", qtSelectInto},
+                                                            {"select a from t into b", qtSelectInto},
+                                                            {"insert into t values (1)", qtInsert},
+                                                            {"INSERT INTO t VALUES (:a)", qtInsert},
+                                                            {"Update t set a = :a", qtUpdate},
+                                                            {"DELETE FROM t", qtDelete},
+                                                            {"CREATE TABLE x (a)", qtUnknown}};
     for (auto& [text, type] : cases) {
         TSqliteCommand command;
         command.SetSQL(text);
@@ -191,7 +198,8 @@ TEST(SQLInfo, Names) {
     EXPECT_EQ(TSQLInfo::Quote("\"a\"\"b\""), "\"a\"\"b\"");
     EXPECT_EQ(TSQLInfo::UnQuote("\"a\"\"b\""), "a\"b");
 
-    const char* cases[][5] = {  // name; then by (quoteNames, unquoteNames): 00, 01, 10, 11
+    const char* cases[][5] = {
+        // name; then by (quoteNames, unquoteNames): 00, 01, 10, 11
         {"scott.Emp", "SCOTT.EMP", "SCOTT.EMP", "\"scott\".\"Emp\"", "\"scott\".\"Emp\""},
         {"\"a b.c\".x", "\"a b.c\".X", "a b.c.X", "\"a b.c\".\"x\"", "\"a b.c\".\"x\""},
         {"\"ORDER\"", "\"ORDER\"", "ORDER", "\"ORDER\"", "ORDER"},

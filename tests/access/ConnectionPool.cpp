@@ -22,8 +22,14 @@ struct TFakeTransaction : TQVTransaction {
 };
 
 struct TFakeConnection : TQVConnection {
-    TFakeConnection() : TQVConnection(std::make_unique<TFakeTransaction>()) { ++Alive; AutoCommit = true; }
-    ~TFakeConnection() override { Shutdown(); --Alive; }
+    TFakeConnection() : TQVConnection(std::make_unique<TFakeTransaction>()) {
+        ++Alive;
+        AutoCommit = true;
+    }
+    ~TFakeConnection() override {
+        Shutdown();
+        --Alive;
+    }
     void Connect(const std::string& text = {}) override {
         if (Connected) return;
         Connected = true;
@@ -31,7 +37,10 @@ struct TFakeConnection : TQVConnection {
     }
     void Disconnect() override { Connected = false; }
     void Ping() override {}
-    bool CheckIsValid() override { ++Checks; return IsValid; }
+    bool CheckIsValid() override {
+        ++Checks;
+        return IsValid;
+    }
     std::string GetServerVersion() override { return ""; }
     std::string GetServerVersionFull() override { return ""; }
     std::string GetClientVersion() override { return ""; }
@@ -213,7 +222,8 @@ TEST_F(ConnectionPool, ManyThreadsShareIt) {
         for (int t = 0; t < 6; ++t) {
             threads.emplace_back([&, t] {
                 for (int i = 0; i < 300; ++i) {
-                    auto connection = pools.GetConnection({.PoolId = t % 2, .MaxPoolSize = 2}, connects ? nullptr : Connected());
+                    auto connection =
+                        pools.GetConnection({.PoolId = t % 2, .MaxPoolSize = 2}, connects ? nullptr : Connected());
                     EXPECT_TRUE(connection->GetConnected());
                     if (i % 50 == t) pools.InvalidatePools();
                     if (i % 70 == t) pools.ClearPools();

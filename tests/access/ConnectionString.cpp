@@ -33,7 +33,12 @@ struct TTestBuilder : TConnectionStringBuilder {
 struct TExtBuilder : TTestBuilder {
     explicit TExtBuilder(TSettings& settings) : TTestBuilder(settings) {
         AddParam({.Name = "Host", .PropCode = 2, .DefaultValue = ""});
-        AddParam({.Name = "Mode", .PropCode = 3, .DataType = ptEnum, .DefaultValue = int32_t(0), .EnumNames = kModes, .EnumPrefix = "cm"});
+        AddParam({.Name = "Mode",
+                  .PropCode = 3,
+                  .DataType = ptEnum,
+                  .DefaultValue = int32_t(0),
+                  .EnumNames = kModes,
+                  .EnumPrefix = "cm"});
         AddParam({.Name = "Never", .PropCode = 6});  // has no value
     }
 };
@@ -57,9 +62,7 @@ struct ConnectionString : testing::Test {
     std::string Fault(std::string_view text) {
         try {
             Builder.SetConnectionString(text);
-        } catch (const EConnectionStringError& e) {
-            return e.what();
-        }
+        } catch (const EConnectionStringError& e) { return e.what(); }
         return "";
     }
 };

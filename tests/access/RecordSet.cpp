@@ -19,9 +19,11 @@ struct RecordSet : testing::Test {
     }
     void Fill(int count) {
         Connection.Run("DELETE FROM t");
-        Connection.Run("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < " + std::to_string(count) +
-                       ") INSERT INTO t SELECT i, CASE WHEN i % 3 THEN 'row ' || i END, i / 4.0, CAST('b' || i AS BLOB) "
-                       "FROM n WHERE i <= " + std::to_string(count));
+        Connection.Run(
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < " + std::to_string(count) +
+            ") INSERT INTO t SELECT i, CASE WHEN i % 3 THEN 'row ' || i END, i / 4.0, CAST('b' || i AS BLOB) "
+            "FROM n WHERE i <= " +
+            std::to_string(count));
     }
     // Walks from the first row to the last and checks each.
     int Walk() {
@@ -33,9 +35,7 @@ struct RecordSet : testing::Test {
             EXPECT_EQ(Load<int64_t>(id.Value(record)), count);
             EXPECT_EQ(Rows.GetRecNo(), count);
             EXPECT_EQ(name.IsNullIn(record), count % 3 == 0);
-            if (count % 3) {
-                EXPECT_EQ(name.HeapValue(record), "row " + number);
-            }
+            if (count % 3) { EXPECT_EQ(name.HeapValue(record), "row " + number); }
             EXPECT_EQ(Rows.GetBlob(data, record).GetAsString(), "b" + number);
         }
         return count;
@@ -50,7 +50,8 @@ struct RecordSet : testing::Test {
 TEST_F(RecordSet, FetchesBlocksAsTheReaderGetsThere) {
     Rows.SetProp(11, 10);
     Rows.SetSQL("SELECT * FROM t ORDER BY id");
-    const int cases[][3] = {{0, 1, 1}, {9, 1, 1}, {10, 1, 2}, {11, 1, 2}, {35, 1, 4}};  // rows, fetches at open and in all
+    const int cases[][3] = {
+        {0, 1, 1}, {9, 1, 1}, {10, 1, 2}, {11, 1, 2}, {35, 1, 4}};  // rows, fetches at open and in all
     for (auto [rows, first, all] : cases) {
         Fill(rows);
         for (bool reopened : {false, true}) {
@@ -96,8 +97,7 @@ TEST_F(RecordSet, AFailedFetchKeepsTheRowsThatAreThere) {
     Rows.Open();
     Rows.OnFetch = [] { throw EError("line cut"); };
     int count = 0;
-    EXPECT_THROW(
-        for (Rows.GetNextRecord(); !Rows.GetEof(); Rows.GetNextRecord()) ++count, EError);
+    EXPECT_THROW(for (Rows.GetNextRecord(); !Rows.GetEof(); Rows.GetNextRecord())++ count, EError);
     EXPECT_EQ(count, 25);
     EXPECT_EQ(Rows.GetRecordCount(), 25);
     Rows.OnFetch = nullptr;
@@ -141,7 +141,8 @@ TConvertStatus IntegerToText(TConvertInfo& info) {
 }
 TConvertStatus TextToInteger(TConvertInfo& info) {
     int64_t value;
-    if (!TryToInt64({static_cast<const char*>(info.Source), size_t(info.SourceLen)}, value)) return csInvalidIntegerValue;
+    if (!TryToInt64({static_cast<const char*>(info.Source), size_t(info.SourceLen)}, value))
+        return csInvalidIntegerValue;
     Store<int64_t>(info.Dest, value);
     return csSuccess;
 }
@@ -191,9 +192,7 @@ TEST_F(Mapping, ErrorsRaiseUnlessTheRuleIgnoresThem) {
     try {
         Value("id");
         FAIL();
-    } catch (const EDataMappingError& e) {
-        EXPECT_STREQ(e.what(), "Field: id\r\nString value is too long: 10");
-    }
+    } catch (const EDataMappingError& e) { EXPECT_STREQ(e.what(), "Field: id\r\nString value is too long: 10"); }
     rule->IgnoreErrors = true;
     OpenAtRow(10);
     EXPECT_EQ(Value("id"), "1");
@@ -220,5 +219,6 @@ TEST_F(Mapping, WhatMeetsItsRuleNeedsNoConverter) {
     Rows.MapRules.AddRule({.DBType = stBlob, .DataType = fdtVarBytes});  // a large value stays whole
     Rows.MapRules.AddRule({.DBType = stInteger, .DataType = fdtInt64});
     OpenAtRow(1);
-    for (const auto& field : Rows.FieldDescs()) EXPECT_FALSE(static_cast<TQVFieldDesc&>(*field).OnDemandConverter) << field->Name;
+    for (const auto& field : Rows.FieldDescs())
+        EXPECT_FALSE(static_cast<TQVFieldDesc&>(*field).OnDemandConverter) << field->Name;
 }

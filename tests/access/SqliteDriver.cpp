@@ -7,10 +7,11 @@ TConverterManager& SqliteConverters() {
     return manager;
 }
 
-void TSqliteTransaction::Run(const std::string& sql) {
-    static_cast<TSqliteConnection*>(Connections().at(0))->Run(sql);
+void TSqliteTransaction::Run(const std::string& sql) { static_cast<TSqliteConnection*>(Connections().at(0))->Run(sql); }
+void TSqliteTransaction::StartTransaction() {
+    Run("BEGIN");
+    Active = true;
 }
-void TSqliteTransaction::StartTransaction() { Run("BEGIN"); Active = true; }
 void TSqliteTransaction::Savepoint(const std::string& name) { Run("SAVEPOINT " + name); }
 void TSqliteTransaction::RollbackToSavepoint(const std::string& name) { Run("ROLLBACK TO SAVEPOINT " + name); }
 void TSqliteTransaction::Commit() {
@@ -50,7 +51,8 @@ std::unique_ptr<TQVRecordSet> TSqliteConnection::CreateRecordSet() { return std:
 
 void TSqliteCommand::Prepare() {
     if (GetPrepared()) return;
-    if (sqlite3_prepare_v2(Connection().Handle, GetSQL().c_str(), -1, &Statement, nullptr) != SQLITE_OK) Connection().Raise();
+    if (sqlite3_prepare_v2(Connection().Handle, GetSQL().c_str(), -1, &Statement, nullptr) != SQLITE_OK)
+        Connection().Raise();
     if (ParsedSQLType == qtUnparsed) ParseSQLType();
     TQVCommand::Prepare();
 }

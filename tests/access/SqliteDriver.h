@@ -57,7 +57,9 @@ public:
     void Execute() override;
     TCursorState GetCursorState() const override { return state_; }
     void SetCursorState(TCursorState state) override;
-    std::unique_ptr<TSQLParser> CreateParser(std::string_view text) const override { return std::make_unique<TSQLParser>(text); }
+    std::unique_ptr<TSQLParser> CreateParser(std::string_view text) const override {
+        return std::make_unique<TSQLParser>(text);
+    }
     const TConverterManager& GetConverterManager() const override { return SqliteConverters(); }
 
     TSqliteConnection& Connection() const { return static_cast<TSqliteConnection&>(*GetConnection()); }

@@ -27,12 +27,15 @@ std::string Python(const std::string& program) {
 // Every character of UTF-16, alone and among ASCII, where several bytes go at once.
 TEST(Encoding, MatchesPythonsUnicode) {
     auto program = [](const char* codec) {
-        return Format("import sys\nfor c in range(0x110000):\n if not (0xD800 <= c < 0xE000 or c in (0xFFFE, 0xFFFF)) and "
-                      "(c < 0x10000 or c %% 97 == 0): sys.stdout.buffer.write((chr(c) + 'a' * (c %% 19)).encode('%s'))", codec);
+        return Format(
+            "import sys\nfor c in range(0x110000):\n if not (0xD800 <= c < 0xE000 or c in (0xFFFE, 0xFFFF)) and "
+            "(c < 0x10000 or c %% 97 == 0): sys.stdout.buffer.write((chr(c) + 'a' * (c %% 19)).encode('%s'))",
+            codec);
     };
     std::string utf8 = Python(program("utf-8"));
     if (utf8.empty()) GTEST_SKIP() << "no python3 here";
-    for (auto& [encoding, codec] : {std::pair(&TEncoding::Unicode(), "utf-16-le"), {&TEncoding::BigEndianUnicode(), "utf-16-be"}}) {
+    for (auto& [encoding, codec] :
+         {std::pair(&TEncoding::Unicode(), "utf-16-le"), {&TEncoding::BigEndianUnicode(), "utf-16-be"}}) {
         std::string expected = Python(program(codec));
         EXPECT_TRUE(AsText(encoding->GetBytes(utf8)) == expected);
         EXPECT_TRUE(encoding->GetString(AsBytes(expected)) == utf8);
@@ -41,12 +44,14 @@ TEST(Encoding, MatchesPythonsUnicode) {
 
 TEST(Encoding, MatchesPythonsCodePages) {
     const std::pair<int, const char*> pages[] = {
-        {1250, "cp1250"}, {1251, "cp1251"}, {1252, "cp1252"}, {1256, "cp1256"}, {866, "cp866"}, {28605, "iso8859-15"},
-        {20866, "koi8-r"}, {37, "cp037"}, {500, "cp500"}, {1140, "cp1140"}, {874, "cp874"}};
+        {1250, "cp1250"},  {1251, "cp1251"}, {1252, "cp1252"}, {1256, "cp1256"}, {866, "cp866"}, {28605, "iso8859-15"},
+        {20866, "koi8-r"}, {37, "cp037"},    {500, "cp500"},   {1140, "cp1140"}, {874, "cp874"}};
     std::string codecs;
     for (auto& [page, codec] : pages) codecs += Format(" %s", codec);
-    std::string expected = Python(Format("import sys\nfor c in '%s'.split(): sys.stdout.buffer.write("
-                                         "bytes(range(256)).decode(c, 'replace').replace(chr(0xFFFD), '?').encode())", codecs));
+    std::string expected =
+        Python(Format("import sys\nfor c in '%s'.split(): sys.stdout.buffer.write("
+                      "bytes(range(256)).decode(c, 'replace').replace(chr(0xFFFD), '?').encode())",
+                      codecs));
     if (expected.empty()) GTEST_SKIP() << "no python3 here";
 
     std::string decoded;
@@ -101,9 +106,10 @@ TEST(Encoding, GivesOneObjectForEachPage) {
 }
 
 TEST(Encoding, ReadsThePageFromTheLocale) {
-    const std::pair<const char*, int> cases[] = {
-        {"ru_RU.UTF-8", 1251}, {"ja_JP.eucJP", 932}, {"sr_RS@latin", 1252}, {"zh_TW", 950}, {"zh_TW.UTF-8", 950},
-        {"zh_CN.UTF-8", 936}, {"az-latn_AZ", 1254}, {"C", 1252}, {"", 1252}, {"de_DE", 1252}, {"el", 1253}};
+    const std::pair<const char*, int> cases[] = {{"ru_RU.UTF-8", 1251}, {"ja_JP.eucJP", 932}, {"sr_RS@latin", 1252},
+                                                 {"zh_TW", 950},        {"zh_TW.UTF-8", 950}, {"zh_CN.UTF-8", 936},
+                                                 {"az-latn_AZ", 1254},  {"C", 1252},          {"", 1252},
+                                                 {"de_DE", 1252},       {"el", 1253}};
     for (auto& [locale, page] : cases) EXPECT_EQ(AnsiCodePage(locale), page) << locale;
 }
 

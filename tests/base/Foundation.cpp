@@ -31,17 +31,29 @@ TEST(Text, NumbersRoundTrip) {
 TEST(Text, UtfConversionsNeverFail) {
     EXPECT_EQ(Utf16ToUtf8(Utf8ToUtf16("a€\xF0\x9F\x98\x80z")), "a€\xF0\x9F\x98\x80z");
     EXPECT_EQ(Utf8ToUtf16("\xC3\x28"), u"?(");
-    EXPECT_EQ(Utf8ToUtf16("\xE2\x82" "A"), u"\u0082" u"A");
-    EXPECT_EQ(Utf8ToUtf16("\xF0\x9F\x98" "abcdefgh\xF0"), u"?abcdefgh?");
+    EXPECT_EQ(Utf8ToUtf16("\xE2\x82"
+                          "A"),
+              u"\u0082"
+              u"A");
+    EXPECT_EQ(Utf8ToUtf16("\xF0\x9F\x98"
+                          "abcdefgh\xF0"),
+              u"?abcdefgh?");
     EXPECT_EQ(Utf16ToUtf8(u"a\xD83Dz"), "az");
     EXPECT_EQ(CutUtf8("€€", 5), "€");
 }
 
 TEST(Bcd, TextRoundTrips) {
-    const char* cases[][2] = {{"123.4500", "123.4500"}, {"-0.05", "-0.05"}, {"1.5E3", "1500"}, {"1E-3", "0.001"},
-                              {"0", "0"}, {"007", "7"}, {".5", "0.5"}, {"-9223372036854775808", "-9223372036854775808"}};
+    const char* cases[][2] = {{"123.4500", "123.4500"},
+                              {"-0.05", "-0.05"},
+                              {"1.5E3", "1500"},
+                              {"1E-3", "0.001"},
+                              {"0", "0"},
+                              {"007", "7"},
+                              {".5", "0.5"},
+                              {"-9223372036854775808", "-9223372036854775808"}};
     for (auto& [text, expected] : cases) EXPECT_EQ(BcdToText(BcdFromText(text)), expected) << text;
-    for (const char* bad : {"", "-", "1.2.3", "1e", "abc", "1E70"}) EXPECT_THROW(BcdFromText(bad), EConvertError) << bad;
+    for (const char* bad : {"", "-", "1.2.3", "1e", "abc", "1E70"})
+        EXPECT_THROW(BcdFromText(bad), EConvertError) << bad;
     EXPECT_EQ(BcdToInt64(BcdFromInt64(INT64_MIN)), INT64_MIN);
 }
 

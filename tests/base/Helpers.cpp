@@ -25,8 +25,14 @@ TEST(Bcd, CountsDigits) {
         const char* Text;
         int Significant, Scale;
     };
-    for (auto [text, significant, scale] : {TCase{"100", 1, 0}, {"12300", 3, 0}, {"0.0505", 3, 4}, {"1.230", 3, 2},
-                                            {"0.100", 1, 1}, {"5.00", 1, 0}, {"0", 0, 0}, {"-0.5", 1, 1}}) {
+    for (auto [text, significant, scale] : {TCase{"100", 1, 0},
+                                            {"12300", 3, 0},
+                                            {"0.0505", 3, 4},
+                                            {"1.230", 3, 2},
+                                            {"0.100", 1, 1},
+                                            {"5.00", 1, 0},
+                                            {"0", 0, 0},
+                                            {"-0.5", 1, 1}}) {
         TBcd value = BcdFromText(text);
         EXPECT_EQ(GetBcdSignificantDigits(value), significant) << text;
         EXPECT_EQ(GetBcdScaleUsed(value), scale) << text;
@@ -89,9 +95,9 @@ TEST(Bcd, HoldsAmounts) {
 
 TEST(Dates, ReadsTheDatesOfHttp) {
     const std::pair<const char*, const char*> cases[] = {
-        {"Sun, 06 Nov 1994 08:49:37 GMT", "GMT"}, {"Sun,06 Nov 1994 08:49:37 GMT", "GMT"},
+        {"Sun, 06 Nov 1994 08:49:37 GMT", "GMT"},  {"Sun,06 Nov 1994 08:49:37 GMT", "GMT"},
         {"Sunday, 06-Nov-94 08:49:37 GMT", "GMT"}, {"Sun Nov  6 08:49:37 1994", ""},
-        {"6 nov 94 8.49.37 +0100", "+0100"}, {"06 Nov 1994 8:49:37 AM EST", ""}};
+        {"6 nov 94 8.49.37 +0100", "+0100"},       {"06 Nov 1994 8:49:37 AM EST", ""}};
     for (auto& [text, zone] : cases) {
         std::string_view rest = text;
         TDateTime value;
@@ -100,13 +106,16 @@ TEST(Dates, ReadsTheDatesOfHttp) {
         EXPECT_EQ(rest, zone) << text;
     }
     EXPECT_EQ(DateTimeToRfc1123(InternetDateToDateTime("06 Nov 1949 8:49 PM")), "Sun, 06 Nov 1949 20:49:00 GMT");
-    EXPECT_EQ(DateTimeToRfc1123(InternetDateToDateTime("1 D\xC9" "C 49 12:10 AM")), "Wed, 01 Dec 2049 00:10:00 GMT");
+    EXPECT_EQ(DateTimeToRfc1123(InternetDateToDateTime("1 D\xC9"
+                                                       "C 49 12:10 AM")),
+              "Wed, 01 Dec 2049 00:10:00 GMT");
     for (const char* bad : {"", "31 Feb 1994", "Sun", "06 Nov", "06 Xyz 1994", "06 Nov 1994 25:00:00"})
         EXPECT_EQ(InternetDateToDateTime(bad).Days, 0) << bad;
 }
 
 TEST(Dates, MovesBetweenZones) {
-    const std::pair<const char*, int> zones[] = {{"EST", 660}, {"+01:00", 60}, {"-0530 x", -330}, {"+01", 60}, {"XYZ", 0}, {"+1x00", 0}};
+    const std::pair<const char*, int> zones[] = {{"EST", 660}, {"+01:00", 60}, {"-0530 x", -330},
+                                                 {"+01", 60},  {"XYZ", 0},     {"+1x00", 0}};
     for (auto& [zone, minutes] : zones) EXPECT_EQ(ZoneToOffset(zone), minutes) << zone;
     EXPECT_EQ(FormatUtcOffset(-330), "-0530");
     EXPECT_EQ(FormatUtcOffset(0, true), "GMT");
@@ -136,7 +145,8 @@ TEST(Text, ReadsAndWritesHex) {
 }
 
 TEST(Text, TakesQuotesOff) {
-    const char* cases[][2] = {{"'ab''c'", "ab'c"}, {"'ab'cd", "ab"}, {"'ab", "'ab"}, {"abc", "abc"}, {"'ab''", "ab'"}, {"''", ""}};
+    const char* cases[][2] = {{"'ab''c'", "ab'c"}, {"'ab'cd", "ab"}, {"'ab", "'ab"},
+                              {"abc", "abc"},      {"'ab''", "ab'"}, {"''", ""}};
     for (auto& [text, plain] : cases) EXPECT_EQ(DequotedStr(text, '\''), plain) << text;
 }
 
@@ -224,13 +234,19 @@ TEST(Text, NeverSplitsACharacter) {
     EXPECT_EQ(decode("a\xF0\x9F\x98\x80", 2), u"a");
     EXPECT_EQ(decode("abcdefghij", 8), u"abcdefgh");
 
-    const std::pair<const char*, size_t> tails[] = {{"abc", 0}, {"ab\xE2", 1}, {"ab\xE2\x82", 2}, {"ab\xE2\x82\xAC", 0}, {"", 0}};
+    const std::pair<const char*, size_t> tails[] = {
+        {"abc", 0}, {"ab\xE2", 1}, {"ab\xE2\x82", 2}, {"ab\xE2\x82\xAC", 0}, {"", 0}};
     for (auto& [text, length] : tails) EXPECT_EQ(Utf8PartialTailLength(text), length) << text;
 }
 
 TEST(Base64, MatchesTheStandard) {
-    const char* cases[][2] = {{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="},
-                              {"fooba", "Zm9vYmE="}, {"foobar", "Zm9vYmFy"}};
+    const char* cases[][2] = {{"", ""},
+                              {"f", "Zg=="},
+                              {"fo", "Zm8="},
+                              {"foo", "Zm9v"},
+                              {"foob", "Zm9vYg=="},
+                              {"fooba", "Zm9vYmE="},
+                              {"foobar", "Zm9vYmFy"}};
     for (auto& [plain, encoded] : cases) {
         EXPECT_EQ(Base64Encode(AsBytes(plain)), encoded);
         EXPECT_EQ(AsText(Base64Decode(encoded)), plain);
@@ -253,9 +269,15 @@ TEST(Cancellation, RunsCallbacksOnceAndCollectsTheirFailures) {
     THxCancellationToken token;
     std::string calls;
     token.Wait(0);
-    token.Register([&] { calls += "a"; throw EError("first"); });
+    token.Register([&] {
+        calls += "a";
+        throw EError("first");
+    });
     int taken = token.Register([&] { calls += "never"; });
-    token.Register([&] { calls += "b"; throw InvalidOperationException("second"); });
+    token.Register([&] {
+        calls += "b";
+        throw InvalidOperationException("second");
+    });
     token.Unregister(taken);
     std::thread waiting([&] { EXPECT_THROW(token.Wait(-1), OperationCanceledException); });
     try {
@@ -274,8 +296,13 @@ TEST(Cancellation, RunsCallbacksOnceAndCollectsTheirFailures) {
 }
 
 TEST(Base32, MatchesTheStandard) {
-    const char* cases[][2] = {{"", ""}, {"f", "MY======"}, {"fo", "MZXQ===="}, {"foo", "MZXW6==="}, {"foob", "MZXW6YQ="},
-                              {"fooba", "MZXW6YTB"}, {"foobar", "MZXW6YTBOI======"}};
+    const char* cases[][2] = {{"", ""},
+                              {"f", "MY======"},
+                              {"fo", "MZXQ===="},
+                              {"foo", "MZXW6==="},
+                              {"foob", "MZXW6YQ="},
+                              {"fooba", "MZXW6YTB"},
+                              {"foobar", "MZXW6YTBOI======"}};
     for (auto& [plain, encoded] : cases) {
         EXPECT_EQ(Base32Encode(AsBytes(plain)), encoded);
         EXPECT_EQ(AsText(Base32Decode(encoded)), plain);
@@ -318,9 +345,7 @@ TEST(NamedList, RefusesDuplicatesOnceSorted) {
     try {
         list.Add("c", 4);
         ADD_FAILURE();
-    } catch (const EError& error) {
-        EXPECT_STREQ(error.what(), "String \"c\" is already in the list");
-    }
+    } catch (const EError& error) { EXPECT_STREQ(error.what(), "String \"c\" is already in the list"); }
     EXPECT_EQ(list.Count(), 3u);
 }
 

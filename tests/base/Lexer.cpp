@@ -64,9 +64,7 @@ TEST(Lexer, NamesTheCharacterItCantRead) {
     try {
         Lexems(parser);
         FAIL();
-    } catch (const EError& error) {
-        EXPECT_STREQ(error.what(), "Parser: The unknown symbol $01  '\x01'");
-    }
+    } catch (const EError& error) { EXPECT_STREQ(error.what(), "Parser: The unknown symbol $01  '\x01'"); }
 }
 
 TEST(Lexer, StepsBackAndCountsLines) {
@@ -167,8 +165,8 @@ TEST(SqlParser, SetsTheOrder) {
 }
 
 TEST(SqlParser, SurvivesAnyText) {
-    const char* pieces[] = {"SELECT ", "FROM t", " WHERE", "(", ")", "'", "\"", "q'[", "]'", "/*", "*/", "--", "\n", " ORDER ", "BY ", "x",
-                            "WITH ", ";", "CASE ", "END ", "&", "1.", ","};
+    const char* pieces[] = {"SELECT ", "FROM t",  " WHERE", "(", ")",     "'", "\"",    "q'[",  "]'", "/*", "*/", "--",
+                            "\n",      " ORDER ", "BY ",    "x", "WITH ", ";", "CASE ", "END ", "&",  "1.", ","};
     std::mt19937 random(5);
     for (int i = 0; i < 30000; ++i) {
         std::string sql;

@@ -30,8 +30,8 @@ const std::map<std::string, TCipherFactory> Kinds = {
 const std::map<std::string, TCipherMode> Modes = {
     {"ECB", TCipherMode::cmECB}, {"CBC", TCipherMode::cmCBC}, {"CTR", TCipherMode::cmCTR}};
 
-std::unique_ptr<TSymmetricAlgorithm> MakeCipher(const std::string& name, const std::string& mode,
-                                                TByteView key, TByteView iv) {
+std::unique_ptr<TSymmetricAlgorithm> MakeCipher(const std::string& name, const std::string& mode, TByteView key,
+                                                TByteView iv) {
     auto cipher = Kinds.at(name)();
     cipher->SetMode(Modes.at(mode));
     cipher->SetKey(key);
@@ -42,13 +42,10 @@ std::unique_ptr<TSymmetricAlgorithm> MakeCipher(const std::string& name, const s
 class Ciphers : public TOnEveryProcessor {};
 ON_EVERY_PROCESSOR(Ciphers);
 
-std::unique_ptr<TSymmetricAlgorithm> MakeAead(const std::string& name, TByteView key, TByteView nonce,
-                                              TByteView aad) {
+std::unique_ptr<TSymmetricAlgorithm> MakeAead(const std::string& name, TByteView key, TByteView nonce, TByteView aad) {
     std::unique_ptr<TSymmetricAlgorithm> cipher;
-    if (name == "AESGCM")
-        cipher = std::make_unique<TCipher_Rijndael>();
-    else
-        cipher = std::make_unique<TCipher_Chacha20Poly1305>();
+    if (name == "AESGCM") cipher = std::make_unique<TCipher_Rijndael>();
+    else cipher = std::make_unique<TCipher_Chacha20Poly1305>();
     cipher->SetMode(TCipherMode::cmGCM);
     cipher->SetKey(key);
     cipher->SetIV(nonce);
@@ -84,10 +81,9 @@ TEST_P(Ciphers, AgreeWithAnotherImplementation) {
             for (int i = 0; i < 60; ++i) {
                 size_t size = cases.Number(300);
                 if (mode != "CTR") size = size / kind.Block * kind.Block;
-                TBytes key = cases.Bytes(kind.Keys[i % 3]), iv = cases.Bytes(kind.Block),
-                       data = cases.Bytes(size);
-                questions.push_back(std::string("cipher :") + kind.PeerName + " :" + mode + " " + Hex(key) +
-                                    " " + Hex(iv) + " " + Hex(data));
+                TBytes key = cases.Bytes(kind.Keys[i % 3]), iv = cases.Bytes(kind.Block), data = cases.Bytes(size);
+                questions.push_back(std::string("cipher :") + kind.PeerName + " :" + mode + " " + Hex(key) + " " +
+                                    Hex(iv) + " " + Hex(data));
                 // In two calls, cut between blocks.
                 auto cipher = MakeCipher(kind.Name, mode, key, iv);
                 size_t cut = cases.Number(size / kind.Block + 1) * kind.Block;
@@ -134,9 +130,7 @@ TEST(CipherModes, KeysAndInitialValues) {
     auto message = [&](auto action) -> std::string {
         try {
             action();
-        } catch (const EError& error) {
-            return error.what();
-        }
+        } catch (const EError& error) { return error.what(); }
         return "";
     };
     EXPECT_EQ(message([&] { aes.Encrypt(data); }), "TCipher_Rijndael is not initialized. Set Key first");
@@ -188,8 +182,8 @@ TEST(Rc4, TheStreamGoesOnUntilReset) {
 
 TEST_P(Ciphers, PublishedAuthenticatedExamples) {
     for (auto& line : ReadVectors("aead.txt")) {
-        TBytes key = FromHex(line[1]), nonce = FromHex(line[2]), aad = FromHex(line[3]),
-               plain = FromHex(line[4]), data = plain;
+        TBytes key = FromHex(line[1]), nonce = FromHex(line[2]), aad = FromHex(line[3]), plain = FromHex(line[4]),
+               data = plain;
         auto cipher = MakeAead(line[0], key, nonce, aad);
         cipher->Encrypt(data);
         EXPECT_EQ(Hex(data), line[5]) << line[2];
@@ -206,11 +200,9 @@ TEST_P(Ciphers, AuthenticatedModesAgreeWithAnotherImplementation) {
     std::vector<std::string> questions, results;
     for (std::string name : {"AESGCM", "ChaCha20Poly1305"}) {
         for (size_t size = 0; size < 1400; size += 1 + cases.Number(30)) {
-            TBytes key = cases.Bytes(name == "AESGCM" ? 16 + 8 * cases.Number(3) : 32),
-                   nonce = cases.Bytes(12);
+            TBytes key = cases.Bytes(name == "AESGCM" ? 16 + 8 * cases.Number(3) : 32), nonce = cases.Bytes(12);
             TBytes aad = cases.Bytes(cases.Number(50)), data = cases.Bytes(size);
-            questions.push_back("aead :" + name + " " + Hex(key) + " " + Hex(nonce) + " " + Hex(aad) + " " +
-                                Hex(data));
+            questions.push_back("aead :" + name + " " + Hex(key) + " " + Hex(nonce) + " " + Hex(aad) + " " + Hex(data));
             auto cipher = MakeAead(name, key, nonce, aad);
             cipher->Encrypt(data);
             auto tag = cipher->GetTag();

@@ -49,8 +49,7 @@ TEST_P(TBigIntegerCurve, IsAGroupOfOrderN) {
     EXPECT_EQ(negative.X, g_.X);
     EXPECT_TRUE(curve_.AddPoints(g_, negative).IsInfinity);
     EXPECT_EQ(curve_.AddPoints(g_, g_), curve_.Multiply(g_, 2));
-    EXPECT_EQ(curve_.AddPoints(curve_.Multiply(g_, 1000), curve_.Multiply(g_, 17)),
-              curve_.Multiply(g_, 1017));
+    EXPECT_EQ(curve_.AddPoints(curve_.Multiply(g_, 1000), curve_.Multiply(g_, 17)), curve_.Multiply(g_, 1017));
     for (const TBigInteger& scalar : {TBigInteger(0), TBigInteger(1), n_ - 1, n_ / 3, (n_ / 7) << 2})
         EXPECT_EQ(curve_.MultiplyBase(scalar), curve_.Multiply(g_, scalar));
     EXPECT_EQ(curve_.MultiplySum(5, negative, 3), curve_.Multiply(g_, 2));
@@ -111,15 +110,13 @@ TEST(Curves, AgreeWithAnotherImplementation) {
         auto secret = Hex(std::get<TBigInteger>(own.PrivateKey).GetBytes());
         TBytes digest = cases.Bytes(64), signature = curve->Sign(digest, own.PrivateKey, own.PublicPoint);
         std::string prefix = std::string(" :") + peerName + " ";
-        questions.push_back("ecdsa_verify" + prefix + Hex(curve->EncodePoint(own.PublicPoint)) + " " +
-                            Hex(digest) + " " + Hex(signature));
+        questions.push_back("ecdsa_verify" + prefix + Hex(curve->EncodePoint(own.PublicPoint)) + " " + Hex(digest) +
+                            " " + Hex(signature));
         expected.push_back({"verify", nullptr, {1}, {}});
         questions.push_back("ecdh" + prefix + secret + " " + Hex(curve->EncodePoint(other.PublicPoint)));
         TBytes shared = curve->EncodePoint(curve->MulPoint(other.PublicPoint, own.PrivateKey));
-        expected.push_back({"shared",
-                            nullptr,
-                            TBytes(shared.begin() + 1, shared.begin() + 1 + ptrdiff_t(curve->Size())),
-                            {}});
+        expected.push_back(
+            {"shared", nullptr, TBytes(shared.begin() + 1, shared.begin() + 1 + ptrdiff_t(curve->Size())), {}});
         questions.push_back("ecdsa_sign" + prefix + secret + " " + Hex(digest));
         TBytes point = curve->EncodePoint(own.PublicPoint);
         expected.push_back({"sign", std::move(curve), point, digest});
@@ -135,8 +132,7 @@ TEST(Curves, AgreeWithAnotherImplementation) {
         }
         auto cut = answer.begin() + ptrdiff_t(test.Expected.size());
         EXPECT_EQ(TBytes(answer.begin(), cut), test.Expected);
-        EXPECT_TRUE(test.Curve->Verify(test.Digest, TBytes(cut, answer.end()),
-                                       test.Curve->DecodePoint(test.Expected)))
+        EXPECT_TRUE(test.Curve->Verify(test.Digest, TBytes(cut, answer.end()), test.Curve->DecodePoint(test.Expected)))
             << questions[i];
     }
 }
@@ -179,8 +175,8 @@ TEST(Ecdsa, RefusesImpossibleSignatures) {
         EXPECT_EQ(CodeOf([&] { curve->Verify(digest, TByteView(good).first(size), key.PublicPoint); }),
                   heWrongDataFormat)
             << size;
-    for (const char* bytes : {"300602020001020101", "30060201ff020101", "3007020101020101",
-                              "300602010102010100", "30800201010201010000"})
+    for (const char* bytes :
+         {"300602020001020101", "30060201ff020101", "3007020101020101", "300602010102010100", "30800201010201010000"})
         EXPECT_EQ(CodeOf([&] { TEcdsaSignature::FromDer(FromHex(bytes)); }), heWrongDataFormat) << bytes;
     EXPECT_EQ(CodeOf([] { TEcdsaSignature::FromSsh(FromHex("000000010100000002aa")); }), heUnexpectedEOP);
     TEcdsaSignature topBits{0x80, 0x7F};
@@ -238,8 +234,7 @@ TEST(BinaryField, SmallFields) {
     }
     EXPECT_EQ(CodeOf([&] { field.Inverse({}); }), heInvalidInputArgs);
     EXPECT_EQ(CodeOf([] { TBinaryField(0b10101).Inverse({0b111}); }), heInvalidInputArgs);
-    for (int terms : {0b1, 0b11, 0b1111, 0b1110})
-        EXPECT_EQ(CodeOf([&] { TBinaryField{terms}; }), heInvalidInputArgs);
+    for (int terms : {0b1, 0b11, 0b1111, 0b1110}) EXPECT_EQ(CodeOf([&] { TBinaryField{terms}; }), heInvalidInputArgs);
 }
 
 TEST(X25519, PublishedExamples) {

@@ -23,16 +23,14 @@ TBytes FieldBytes(const TVariant& value) {
 
 TEST(Encryptor, ValuesComeBackFromEveryForm) {
     for (int algorithm = 0; algorithm <= int(eaRC4); ++algorithm) {
-        for (auto header :
-             {TQVEncDataHeader::ehTagAndHash, TQVEncDataHeader::ehTag, TQVEncDataHeader::ehNone}) {
+        for (auto header : {TQVEncDataHeader::ehTagAndHash, TQVEncDataHeader::ehTag, TQVEncDataHeader::ehNone}) {
             TQVEncryptor encryptor;
             encryptor.SetEncryptionAlgorithm(TQVEncryptionAlgorithm(algorithm));
             encryptor.DataHeader = header;
             encryptor.SetPassword("sesame");
             for (int type : {Text, WideText, Bytes, Memo, WideMemo}) {
                 for (size_t size : {0, 1, 7, 8, 31, 32, 100}) {
-                    TBytes plain = TCases().Bytes(size),
-                           value = FieldBytes(encryptor.EncryptValue(plain, type));
+                    TBytes plain = TCases().Bytes(size), value = FieldBytes(encryptor.EncryptValue(plain, type));
                     EXPECT_EQ(encryptor.DecryptValue(value, type), ddtDecrypted);
                     EXPECT_EQ(value, plain) << algorithm << ' ' << type << ' ' << size;
                 }
@@ -102,8 +100,7 @@ TEST(Encryptor, SurvivesTruncatedValues) {
             TBytes value(stored.begin(), stored.begin() + ptrdiff_t(size));
             try {
                 encryptor.DecryptValue(value, type);
-            } catch (const EError&) {
-            }
+            } catch (const EError&) {}
         }
     }
     EXPECT_THROW(encryptor.DecryptValue(zeros, Bytes), EError);

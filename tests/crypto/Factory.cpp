@@ -7,8 +7,7 @@ using namespace lumaris::CipherFactory;
 TEST(CipherFactory, EveryCipherWorksWithItsSizes) {
     for (int i = 0; i <= int(saTripleDES_cbc); ++i) {
         auto algorithm = THxSymmetricAlgorithm(i);
-        TBytes key = TCases().Bytes(GetCipherKeySize(algorithm)), iv(GetCipherIVSize(algorithm), 3),
-               data(100, 7);
+        TBytes key = TCases().Bytes(GetCipherKeySize(algorithm)), iv(GetCipherIVSize(algorithm), 3), data(100, 7);
         auto cipher = CreateCipher(algorithm, key, iv);
         EXPECT_EQ(cipher->BlockSize(), GetCipherBlockSize(algorithm));
         cipher->Encrypt(data);
@@ -48,8 +47,7 @@ TEST(CipherFactory, HashesAndCodes) {
 
 TEST(CipherFactory, KeyExchangesAndCompressions) {
     for (int i = 1; i <= int(keDHExchSha1); ++i)
-        EXPECT_EQ(SSHNameToKeyExchange(KeyExchangeToSSHName(THxKeyExchangeAlgorithm(i))),
-                  THxKeyExchangeAlgorithm(i));
+        EXPECT_EQ(SSHNameToKeyExchange(KeyExchangeToSSHName(THxKeyExchangeAlgorithm(i))), THxKeyExchangeAlgorithm(i));
     EXPECT_EQ(KeyExchangeToSSHName(keCurve25519Sha256), "curve25519-sha256,curve25519-sha256@libssh.org");
     for (const char* name : {"curve25519-sha256", "curve25519-sha256@libssh.org"})
         EXPECT_EQ(SSHNameToKeyExchange(name), keCurve25519Sha256);
@@ -73,8 +71,7 @@ TEST(CipherFactory, KeysAndSignatures) {
     EXPECT_EQ(GetDefaultSignatureHash(aaEC, THxECName::x25519), haNone);
     EXPECT_EQ(GetDefaultSignatureHash(aaRSA, THxECName::x25519), haSHA1);
     for (int i = int(saRSA_Encryption); i < int(saEC_SHA1); ++i)
-        EXPECT_EQ(OidToSignatureAlgorithm(SignatureAlgorithmToOid(THxSignatureAlgorithm(i))),
-                  THxSignatureAlgorithm(i));
+        EXPECT_EQ(OidToSignatureAlgorithm(SignatureAlgorithmToOid(THxSignatureAlgorithm(i))), THxSignatureAlgorithm(i));
     EXPECT_EQ(OidToSignatureAlgorithm("1.2.840.10045.4.3.2"), saEC_SHA256);
     EXPECT_EQ(OidToSignatureAlgorithm(""), saUnknown);
     for (auto algorithm : {saUnknown, saEC_SHA256})

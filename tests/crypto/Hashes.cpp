@@ -12,11 +12,9 @@ using namespace lumaris;
 namespace {
 
 const std::map<std::string, THashFactory> Kinds = {
-    {"md5", MakeHash<THash_MD5>},         {"sha1", MakeHash<THash_SHA1>},
-    {"sha224", MakeHash<THash_SHA2_224>}, {"sha256", MakeHash<THash_SHA2_256>},
-    {"sha384", MakeHash<THash_SHA2_384>}, {"sha512", MakeHash<THash_SHA2_512>},
-    {"blake2b", MakeHash<THash_Blake2b>}, {"md4", MakeHash<THash_MD4>},
-    {"md2", MakeHash<THash_MD2>},
+    {"md5", MakeHash<THash_MD5>},         {"sha1", MakeHash<THash_SHA1>},       {"sha224", MakeHash<THash_SHA2_224>},
+    {"sha256", MakeHash<THash_SHA2_256>}, {"sha384", MakeHash<THash_SHA2_384>}, {"sha512", MakeHash<THash_SHA2_512>},
+    {"blake2b", MakeHash<THash_Blake2b>}, {"md4", MakeHash<THash_MD4>},         {"md2", MakeHash<THash_MD2>},
 };
 
 class Hashes : public TOnEveryProcessor {};
@@ -58,8 +56,8 @@ TEST_P(Hashes, AgreeWithPython) {
         }
         for (auto [count, size] : {std::pair(1, 20), {3, 100}, {4096, 64}}) {
             TBytes password = cases.Bytes(12), salt = cases.Bytes(16);
-            ask("pbkdf2 :" + name + " " + Hex(password) + " " + Hex(salt) + " :" + std::to_string(count) +
-                    " :" + std::to_string(size),
+            ask("pbkdf2 :" + name + " " + Hex(password) + " " + Hex(salt) + " :" + std::to_string(count) + " :" +
+                    std::to_string(size),
                 Pbkdf2(factory, password, salt, uint32_t(count), size_t(size)));
         }
     }

@@ -5,9 +5,7 @@ using namespace lumaris;
 
 namespace {
 
-TBigInteger Number(std::string_view text, int radix = 10) {
-    return TBigInteger::CreateFromString(text, radix);
-}
+TBigInteger Number(std::string_view text, int radix = 10) { return TBigInteger::CreateFromString(text, radix); }
 
 }  // namespace
 
@@ -22,28 +20,20 @@ TEST(BigInteger, AgreesWithPython) {
         if (value.IsZero()) value = 1;
         return cases.Number(3) ? value : -value;
     };
-    std::vector<std::string> operations = {"add", "sub", "mul", "div", "mod", "gcd", "pow", "inverse"},
-                             questions, results;
+    std::vector<std::string> operations = {"add", "sub", "mul", "div", "mod", "gcd", "pow", "inverse"}, questions,
+                             results;
     for (int i = 0; i < 5000; ++i) {
         const std::string& operation = operations[size_t(i) % operations.size()];
         TBigInteger a = number(560), b = number(operation == "pow" ? 40 : 560), m = number(300), result;
         questions.push_back(operation + " " + a.ToString(16) + " " + b.ToString(16) + " " + m.ToString(16));
-        if (operation == "add")
-            result = a + b;
-        else if (operation == "sub")
-            result = a - b;
-        else if (operation == "mul")
-            result = a * b;
-        else if (operation == "div")
-            result = a / b;
-        else if (operation == "mod")
-            result = a % b;
-        else if (operation == "gcd")
-            result = a.GCD(b);
-        else if (operation == "pow")
-            result = a.Abs().ModPow(b.Abs(), m);
-        else if (CodeOf([&] { result = a.Abs().ModInverse(b.Abs()); }) != heSuccess)
-            result = 0;
+        if (operation == "add") result = a + b;
+        else if (operation == "sub") result = a - b;
+        else if (operation == "mul") result = a * b;
+        else if (operation == "div") result = a / b;
+        else if (operation == "mod") result = a % b;
+        else if (operation == "gcd") result = a.GCD(b);
+        else if (operation == "pow") result = a.Abs().ModPow(b.Abs(), m);
+        else if (CodeOf([&] { result = a.Abs().ModInverse(b.Abs()); }) != heSuccess) result = 0;
         results.push_back(result.ToString(16));
     }
     std::vector<std::string> answers = AskPeer(questions);
@@ -57,13 +47,11 @@ TEST(BigInteger, Texts) {
     EXPECT_EQ(Number("000"), 0);
     EXPECT_EQ(TBigInteger(INT64_MIN).ToString(), "-9223372036854775808");
     EXPECT_EQ(TBigInteger(-255).ToString(16), "-FF");
-    for (const char* text : {"-", "-000"})
-        EXPECT_EQ(CodeOf([&] { Number(text); }), heNegativeUnderflow) << text;
+    for (const char* text : {"-", "-000"}) EXPECT_EQ(CodeOf([&] { Number(text); }), heNegativeUnderflow) << text;
     for (const char* text : {"", "+5", "12 3", "--1"})
         EXPECT_EQ(CodeOf([&] { Number(text); }), heInvalidInputArgs) << text;
     EXPECT_EQ(CodeOf([] { Number("9", 8); }), heInvalidInputArgs);
-    for (int radix : {1, 37})
-        EXPECT_EQ(CodeOf([&] { TBigInteger(5).ToString(radix); }), heInvalidBigIntegerRadix);
+    for (int radix : {1, 37}) EXPECT_EQ(CodeOf([&] { TBigInteger(5).ToString(radix); }), heInvalidBigIntegerRadix);
 }
 
 TEST(BigInteger, Bytes) {
@@ -75,8 +63,7 @@ TEST(BigInteger, Bytes) {
     EXPECT_EQ(Hex(TBigInteger(0x1234).GetBytesLE()), "3412");
     EXPECT_EQ(Hex(TBigInteger(0x1234).GetBytesPadded(4)), "00001234");
     EXPECT_EQ(Hex(TBigInteger().GetBytesPadded(3)), "000000");
-    for (size_t size : {0, 1})
-        EXPECT_EQ(CodeOf([&] { TBigInteger(0x1234).GetBytesPadded(size); }), heInvalidInputArgs);
+    for (size_t size : {0, 1}) EXPECT_EQ(CodeOf([&] { TBigInteger(0x1234).GetBytesPadded(size); }), heInvalidInputArgs);
     EXPECT_EQ(CodeOf([] { TBigInteger(-1).GetBytes(); }), heNegativeUnderflow);
 }
 

@@ -38,10 +38,8 @@ std::vector<std::string> AskPeer(const std::vector<std::string>& questions) {
     std::string command = "/usr/bin/python3 " TEST_DATA "/peer.py <" + path + " 2>/dev/null", line;
     if (FILE* pipe = ::popen(command.c_str(), "r")) {
         for (int c; (c = std::fgetc(pipe)) != EOF;) {
-            if (c != '\n')
-                line += char(c);
-            else
-                answers.push_back(std::exchange(line, {}));
+            if (c != '\n') line += char(c);
+            else answers.push_back(std::exchange(line, {}));
         }
         ::pclose(pipe);
     }

@@ -26,17 +26,14 @@ std::vector<std::vector<std::string>> ReadVectors(const std::string& name);
 // SKIP_WITHOUT_PEER leaves the test then.
 std::vector<std::string> AskPeer(const std::vector<std::string>& questions);
 #define SKIP_WITHOUT_PEER(answers, questions) \
-    if (answers.size() != questions.size())   \
-    GTEST_SKIP() << "needs /usr/bin/python3 with the package cryptography"
+    if (answers.size() != questions.size()) GTEST_SKIP() << "needs /usr/bin/python3 with the package cryptography"
 
 // The code of the error that the action raises.
 template <class TAction>
 THxErrorCode CodeOf(TAction action) {
     try {
         action();
-    } catch (const EHxError& error) {
-        return error.ErrorCode();
-    }
+    } catch (const EHxError& error) { return error.ErrorCode(); }
     return heSuccess;
 }
 

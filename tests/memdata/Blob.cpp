@@ -23,7 +23,9 @@ TEST(Blob, BehavesAsAnArrayWithOneUndo) {
             if (!std::exchange(changed, true)) old = now;
         };
         switch (random() % 8) {
-            case 0: case 1: case 2: {
+            case 0:
+            case 1:
+            case 2: {
                 const TBytes bytes(random() % 50, uint8_t(step));
                 keepOld();
                 const size_t start = std::min(position, now.size());

@@ -39,8 +39,8 @@ public:
             uint8_t* key = data_.Field(Key).Value(newRecord_.Get());
             if (Completes(id) && action == urApplied && kind != ukDelete) Store<int32_t>(key, Load<int32_t>(key) + 1);
         };
-        static constexpr TData::TFilterFunc TData::* filters[] = {&TData::FilterFunc, &TData::ExtraFilterFunc,
-                                                                  &TData::FinalFilterFunc};
+        static constexpr TData::TFilterFunc TData::*filters[] = {&TData::FilterFunc, &TData::ExtraFilterFunc,
+                                                                 &TData::FinalFilterFunc};
         data_.*filters[seed % 3] = [this](uint8_t* record) {
             return data_.GetFieldAsVariant(data_.Field(Key), record).AsInt32() % hidden_ != 0;
         };
@@ -136,9 +136,18 @@ private:
         TRow& row = rows_[index];
         const TValues old = row.Now, values = RandomValues();
         switch (Random(4)) {
-            case 0: row.Now.Key = values.Key; data_.Edit(Key, values.Key); break;
-            case 1: row.Now.Name = values.Name; data_.Edit(Name, values.Name); break;
-            case 2: row.Now.Memo = values.Memo; data_.Edit(Memo, values.Memo); break;
+            case 0:
+                row.Now.Key = values.Key;
+                data_.Edit(Key, values.Key);
+                break;
+            case 1:
+                row.Now.Name = values.Name;
+                data_.Edit(Name, values.Name);
+                break;
+            case 2:
+                row.Now.Memo = values.Memo;
+                data_.Edit(Memo, values.Memo);
+                break;
             default: data_.Edit(Memo, values.Memo, false); return;  // thinks better of it
         }
         if (cached_) {
@@ -282,13 +291,13 @@ private:
                 expected += Format("%d: %d %d %s %s\n", ++count, row.Id, row.Now.Key, row.Now.Name, row.Now.Memo);
         data_.SetToBegin();
         for (data_.GetNextRecord(); !data_.GetEof(); data_.GetNextRecord())
-            found += Format("%d: %d %d %s %s\n", data_.GetRecNo(), data_.Value(Id).AsInt32(), data_.Value(Key).AsInt32(),
-                            data_.Value(Name).AsText(), data_.Value(Memo).AsText());
+            found += Format("%d: %d %d %s %s\n", data_.GetRecNo(), data_.Value(Id).AsInt32(),
+                            data_.Value(Key).AsInt32(), data_.Value(Name).AsText(), data_.Value(Memo).AsText());
         ASSERT_EQ(found, expected) << step;
         ASSERT_EQ(data_.GetRecordCount(), count) << step;
-        ASSERT_EQ(data_.GetUpdatesPending(), std::any_of(changes_.begin(), changes_.end(), [&](int id) {
-            return !rows_[IndexOf(id)].IsApplied;
-        })) << step;
+        ASSERT_EQ(data_.GetUpdatesPending(),
+                  std::any_of(changes_.begin(), changes_.end(), [&](int id) { return !rows_[IndexOf(id)].IsApplied; }))
+            << step;
         for (const auto& [id, bookmark] : bookmarks_) {
             const size_t index = IndexOf(id);
             const bool isVisible = index < rows_.size() && IsVisible(rows_[index]);

@@ -15,17 +15,14 @@ constexpr const char* Refused = "(refused)";
 // One field of one record: what a variant becomes in it.
 class TOneField {
 public:
-    explicit TOneField(uint16_t dataType, uint16_t length = 20, uint16_t scale = 0)
-        : data({{"F", dataType, length}}) {
+    explicit TOneField(uint16_t dataType, uint16_t length = 20, uint16_t scale = 0) : data({{"F", dataType, length}}) {
         data.Field(0).Scale = scale;
         data.Add({});
     }
     std::string Put(const TVariant& value) {
         try {
             data.PutFieldAsVariant(data.Field(0), data.CurrentRecord(), value);
-        } catch (const EError&) {
-            return Refused;
-        }
+        } catch (const EError&) { return Refused; }
         return data.Value(0).AsText();
     }
     TTestData data;
@@ -38,46 +35,44 @@ TEST(Fields, VariantsInAndOut) {
         std::string Text;
     };
     const TSQLTimeStampOffset moment{{2024, 5, 6, 7, 8, 9, 123456}, 5, 30};
-    const TCase cases[] = {
-        {fdtString, "text", "text"},
-        {fdtExtString, 12, "12"},
-        {fdtWideString, "é€😀", "é€😀"},
-        {fdtExtWideString, u"é€😀", "é€😀"},
-        {fdtInt8, 127, "127"},
-        {fdtInt8, 300, Refused},
-        {fdtUInt8, "255", "255"},
-        {fdtUInt8, -1, Refused},
-        {fdtInt16, "12", "12"},
-        {fdtInt16, 40000, Refused},
-        {fdtInt32, TDateTime{1}, Refused},
-        {fdtInt64, "5000000000", "5000000000"},
-        {fdtUInt32, "4000000000", "4000000000"},
-        {fdtUInt64, UINT64_MAX, "18446744073709551615"},
-        {fdtSingle, 0.5, "0.5"},
-        {fdtFloat, "1.25", "1.25"},
-        {fdtExtended, 0.1, "0.1"},
-        {fdtCurrency, 9.99, "9.99"},
-        {fdtBCD, "12.3456", "12.3456"},
-        {fdtBCD, INT64_MAX, Refused},
-        {fdtFMTBCD, "123456789012345678901234567890.5", "123456789012345678901234567890.5"},
-        {fdtDate, ToDateTime({2024, 5, 6, 10, 0, 0, 0}), "2024-05-06 00:00:00"},
-        {fdtTime, TDateTime{0.5}, "1899-12-30 12:00:00"},
-        {fdtDateTime, ToDateTime({1850, 1, 2, 3, 4, 5, 0}), "1850-01-02 03:04:05"},
-        {fdtSQLTimeStamp, moment.Time, "2024-05-06 07:08:09.123456"},
-        {fdtSQLTimeStampOffset, moment, "2024-05-06 07:08:09.123456 +05:30"},
-        {fdtBoolean, 5, "True"},
-        {fdtBoolean, "False", "False"},
-        {fdtBytes, TBytes{65, 0, 66}, std::string("A\0B", 3)},
-        {fdtExtVarBytes, TBytes(21), Refused},
-        {fdtVarBytes, "text", Refused},
-        {fdtBlob, TBytes{1, 2}, "\1\2"},
-        {fdtMemo, "é", "é"},
-        {fdtWideMemo, "é", "é"},
-        {fdtVariant, 1.5, "1.5"},
-        {fdtString, TNull(), ""},
-        {fdtObject, 1, Refused}};
-    for (const TCase& c : cases)
-        EXPECT_EQ(TOneField(c.DataType).Put(c.Value), c.Text) << c.DataType << ' ' << c.Text;
+    const TCase cases[] = {{fdtString, "text", "text"},
+                           {fdtExtString, 12, "12"},
+                           {fdtWideString, "é€😀", "é€😀"},
+                           {fdtExtWideString, u"é€😀", "é€😀"},
+                           {fdtInt8, 127, "127"},
+                           {fdtInt8, 300, Refused},
+                           {fdtUInt8, "255", "255"},
+                           {fdtUInt8, -1, Refused},
+                           {fdtInt16, "12", "12"},
+                           {fdtInt16, 40000, Refused},
+                           {fdtInt32, TDateTime{1}, Refused},
+                           {fdtInt64, "5000000000", "5000000000"},
+                           {fdtUInt32, "4000000000", "4000000000"},
+                           {fdtUInt64, UINT64_MAX, "18446744073709551615"},
+                           {fdtSingle, 0.5, "0.5"},
+                           {fdtFloat, "1.25", "1.25"},
+                           {fdtExtended, 0.1, "0.1"},
+                           {fdtCurrency, 9.99, "9.99"},
+                           {fdtBCD, "12.3456", "12.3456"},
+                           {fdtBCD, INT64_MAX, Refused},
+                           {fdtFMTBCD, "123456789012345678901234567890.5", "123456789012345678901234567890.5"},
+                           {fdtDate, ToDateTime({2024, 5, 6, 10, 0, 0, 0}), "2024-05-06 00:00:00"},
+                           {fdtTime, TDateTime{0.5}, "1899-12-30 12:00:00"},
+                           {fdtDateTime, ToDateTime({1850, 1, 2, 3, 4, 5, 0}), "1850-01-02 03:04:05"},
+                           {fdtSQLTimeStamp, moment.Time, "2024-05-06 07:08:09.123456"},
+                           {fdtSQLTimeStampOffset, moment, "2024-05-06 07:08:09.123456 +05:30"},
+                           {fdtBoolean, 5, "True"},
+                           {fdtBoolean, "False", "False"},
+                           {fdtBytes, TBytes{65, 0, 66}, std::string("A\0B", 3)},
+                           {fdtExtVarBytes, TBytes(21), Refused},
+                           {fdtVarBytes, "text", Refused},
+                           {fdtBlob, TBytes{1, 2}, "\1\2"},
+                           {fdtMemo, "é", "é"},
+                           {fdtWideMemo, "é", "é"},
+                           {fdtVariant, 1.5, "1.5"},
+                           {fdtString, TNull(), ""},
+                           {fdtObject, 1, Refused}};
+    for (const TCase& c : cases) EXPECT_EQ(TOneField(c.DataType).Put(c.Value), c.Text) << c.DataType << ' ' << c.Text;
 
     EXPECT_EQ(TOneField(fdtFloat, 0, 1).Put(1.25), "1.3");
     EXPECT_EQ(TOneField(fdtString, 4).Put("ab€"), "ab");  // whole characters only
@@ -187,8 +182,7 @@ TEST(Fields, Comparison) {
         data.Add({c.A});
         data.Add({c.B});
         uint8_t *a = data.GetFirstItem()->Record(), *b = data.GetLastItem()->Record();
-        EXPECT_EQ(data.CompareFields(a, b, data.Field(0), c.Options), c.Order)
-            << c.DataType << ' ' << c.A.AsText();
+        EXPECT_EQ(data.CompareFields(a, b, data.Field(0), c.Options), c.Order) << c.DataType << ' ' << c.A.AsText();
     }
 }
 
@@ -204,8 +198,8 @@ TEST(Fields, TextKeysMatchOtherTypes) {
         TOneField field(dataType);
         field.Put(value);
         const auto* text = reinterpret_cast<const uint8_t*>(key);
-        EXPECT_EQ(field.data.CompareFieldValue(text, uint16_t(std::strlen(key)), fdtString,
-                                               field.data.Field(0), field.data.CurrentRecord(), coNone),
+        EXPECT_EQ(field.data.CompareFieldValue(text, uint16_t(std::strlen(key)), fdtString, field.data.Field(0),
+                                               field.data.CurrentRecord(), coNone),
                   0)
             << key;
     }
@@ -219,9 +213,7 @@ TEST(Fields, TextKeysMatchOtherTypes) {
 std::string MessageOf(const std::function<void()>& action) {
     try {
         action();
-    } catch (const EError& e) {
-        return e.what();
-    }
+    } catch (const EError& e) { return e.what(); }
     return "";
 }
 
@@ -241,8 +233,7 @@ TEST(Vectors, TextAndElements) {
         EXPECT_EQ(vector->GetAsString(), written);
     }
     auto vector = MakeRef<TQVVector>(fdtSingleVector, 3);
-    EXPECT_EQ(MessageOf([&] { vector->GetAsSingle(0); }),
-              "Index out of range. The value must be in range 1 - 3.");
+    EXPECT_EQ(MessageOf([&] { vector->GetAsSingle(0); }), "Index out of range. The value must be in range 1 - 3.");
     EXPECT_EQ(MessageOf([&] { vector->SetDimensions(65536); }),
               "Invalid vector dimensions. The value must be in range 0 - 65535.");
     EXPECT_EQ(MessageOf([&] { vector->SetAsString("[1,,2]"); }), "'' is not a valid floating point value");
@@ -279,8 +270,10 @@ for n in range(300):
 
 TEST(Vectors, Order) {
     const std::tuple<uint16_t, const char*, const char*, int> cases[] = {
-        {fdtSingleVector, "[1,2]", "[1,2.00000001]", 0}, {fdtDoubleVector, "[1,2]", "[1,2.00000001]", -1},
-        {fdtByteVector, "[9]", "[1,1]", -1},             {fdtShortIntVector, "[-1]", "[1]", -1},
+        {fdtSingleVector, "[1,2]", "[1,2.00000001]", 0},
+        {fdtDoubleVector, "[1,2]", "[1,2.00000001]", -1},
+        {fdtByteVector, "[9]", "[1,1]", -1},
+        {fdtShortIntVector, "[-1]", "[1]", -1},
         {fdtBitVector, "[1,0,0,0,0,0,0,0]", "[0,0,0,0,0,0,0,1]", -1}};  // the last bit is the highest
     for (const auto& [type, a, b, order] : cases) {
         auto left = MakeRef<TQVVector>(type), right = MakeRef<TQVVector>(type);
@@ -295,8 +288,7 @@ TEST(Vectors, SparseOnesKeepElementsWithTheirIndexes) {
     auto a = MakeRef<TQVVector>(fdtSparseDoubleVector, 10), b = MakeRef<TQVVector>(fdtSparseDoubleVector, 10);
     for (int32_t index : {5, 2, 9}) a->SetAsDouble(index, index * 1.5);
     std::string items;
-    for (const TSparseItem& item : a->GetAsSparseArray())
-        items += Format("%d:%g ", item.Index, item.Value.AsDouble());
+    for (const TSparseItem& item : a->GetAsSparseArray()) items += Format("%d:%g ", item.Index, item.Value.AsDouble());
     EXPECT_EQ(items, "2:3 5:7.5 9:13.5 ");
     EXPECT_EQ(a->GetAsDouble(3), 0);
     EXPECT_EQ(a->GetAsDoubleArray()[4], 7.5);

@@ -73,7 +73,8 @@ private:
     std::string Sum() {
         static constexpr const char* parts[] = {"ID", "DATE", "-ID", "(ID + 1)", "2", "0.5"};
         std::string text = parts[Pick(6)];
-        for (unsigned count = Pick(3); count > 0; --count) text += std::string(1, "+-*"[Pick(3)]) + " " + parts[Pick(2)];
+        for (unsigned count = Pick(3); count > 0; --count)
+            text += std::string(1, "+-*"[Pick(3)]) + " " + parts[Pick(2)];
         return text;
     }
 
@@ -83,33 +84,33 @@ private:
 // What SQL says of the same rows.
 TEST_F(Filters, AgreeWithSqlite) {
     std::vector<std::string> filters = {"ID = 1 OR ID = 2 AND NAME = 'abd'",
-                                              "(ID = 1 OR ID = 2) AND NAME = 'abd'",
-                                              "NOT ID = 1 AND PRICE > 0",
-                                              "PRICE BETWEEN 0 AND 2.5",
-                                              "PRICE NOT BETWEEN 0 AND 2.5",
-                                              "ID IN (1, 3, -5, 6)",
-                                              "NAME NOT IN ('Abc', 'a_c') AND NAME IS NOT NULL",
-                                              "NAME IS NULL",
-                                              "PRICE IS NOT NULL",
-                                              "PRICE * 2 - 1 >= 2",
-                                              "-PRICE + ID * 3 < 5",
-                                              "ID - 1 - 1 = 2",
-                                              "NAME LIKE 'a%'",
-                                              "NAME LIKE '%c'",
-                                              "NAME LIKE 'a_d'",
-                                              "NAME IS NOT NULL AND NAME NOT LIKE '%b%'",
-                                              "NAME = 'it''s'",
-                                              "UPPER(NAME) = 'ABC'",
-                                              "LOWER(NAME) = 'abc'",
-                                              "SUBSTR(NAME, 2) = 'bc'",
-                                              "SUBSTR(NAME, 2, 1) = 'b'",
-                                              "[Order Date] > 45000",
-                                              "PRICE < 5 AND PRICE > -1",
-                                              "PRICE + 1 < 100",
-                                              "ID / 2.0 = 1.5",
-                                              "DATE > 4",
-                                              "NAME > 'a' AND NAME < 'abz'",
-                                              "NOT (ID > 2 OR ID = 1)"};
+                                        "(ID = 1 OR ID = 2) AND NAME = 'abd'",
+                                        "NOT ID = 1 AND PRICE > 0",
+                                        "PRICE BETWEEN 0 AND 2.5",
+                                        "PRICE NOT BETWEEN 0 AND 2.5",
+                                        "ID IN (1, 3, -5, 6)",
+                                        "NAME NOT IN ('Abc', 'a_c') AND NAME IS NOT NULL",
+                                        "NAME IS NULL",
+                                        "PRICE IS NOT NULL",
+                                        "PRICE * 2 - 1 >= 2",
+                                        "-PRICE + ID * 3 < 5",
+                                        "ID - 1 - 1 = 2",
+                                        "NAME LIKE 'a%'",
+                                        "NAME LIKE '%c'",
+                                        "NAME LIKE 'a_d'",
+                                        "NAME IS NOT NULL AND NAME NOT LIKE '%b%'",
+                                        "NAME = 'it''s'",
+                                        "UPPER(NAME) = 'ABC'",
+                                        "LOWER(NAME) = 'abc'",
+                                        "SUBSTR(NAME, 2) = 'bc'",
+                                        "SUBSTR(NAME, 2, 1) = 'b'",
+                                        "[Order Date] > 45000",
+                                        "PRICE < 5 AND PRICE > -1",
+                                        "PRICE + 1 < 100",
+                                        "ID / 2.0 = 1.5",
+                                        "DATE > 4",
+                                        "NAME > 'a' AND NAME < 'abz'",
+                                        "NOT (ID > 2 OR ID = 1)"};
     TRandomFilter random(5);
     for (int i = 0; i < 500; ++i) filters.push_back(random.Condition(i % 4));
     std::string script = R"(import sqlite3
@@ -161,9 +162,9 @@ TEST_F(Filters, TheirOwnWays) {
 }
 
 TEST_F(Filters, MalformedOnesRaise) {
-    for (const char* filter : {"ID = 1 B", "ID = 1 = 1", "ID BETWEEN 1 AND PRICE", "ID IN ()", "ID IN 5",
-                               "ID IS 5", "UPPER(5) = 1", "-'a' = 1", "(ID = 1", "ID = ", "AND", "X = 1",
-                               "SUBSTR(NAME) = 'a'", "UPPER((NAME) = 'a'", "ID # 5"}) {
+    for (const char* filter :
+         {"ID = 1 B", "ID = 1 = 1", "ID BETWEEN 1 AND PRICE", "ID IN ()", "ID IN 5", "ID IS 5", "UPPER(5) = 1",
+          "-'a' = 1", "(ID = 1", "ID = ", "AND", "X = 1", "SUBSTR(NAME) = 'a'", "UPPER((NAME) = 'a'", "ID # 5"}) {
         EXPECT_THROW(data.SetFilterText(filter), EError) << filter;
         EXPECT_EQ(data.GetFilterExpression(), nullptr);
     }
@@ -180,9 +181,7 @@ TEST_F(Filters, ConstraintsJudgeRecords) {
     try {
         data.CheckConstraint(data.CurrentRecord(), positive);
         ADD_FAILURE();
-    } catch (const EError& e) {
-        EXPECT_STREQ(e.what(), "too far");
-    }
+    } catch (const EError& e) { EXPECT_STREQ(e.what(), "too far"); }
     TFieldConstraint two(data, "VALUE > OTHER", "", data.Field(0));
     EXPECT_THROW(two.Parse(), EError);
 }

@@ -170,8 +170,8 @@ TEST(Objects, AttributesAreFieldsReadThroughTheirObject) {
 TEST(Objects, AttributePaths) {
     const TRef<TObjectType> type = PointType();
     const std::pair<const char*, const char*> cases[] = {
-        {"A", "A"}, {" a[1]", "A[1]"}, {"b. c", "B.C"}, {"A[-1]", ""}, {"A[x]", ""}, {"A[1", ""}, {"B .C", ""},
-        {"B.C.D", ""}, {"B.C[1]", ""}, {"A.", ""}, {"A[1][2]", ""}, {"", ""}};
+        {"A", "A"},   {" a[1]", "A[1]"}, {"b. c", "B.C"}, {"A[-1]", ""}, {"A[x]", ""},    {"A[1", ""},
+        {"B .C", ""}, {"B.C.D", ""},     {"B.C[1]", ""},  {"A.", ""},    {"A[1][2]", ""}, {"", ""}};
     for (const auto& [path, expected] : cases) EXPECT_EQ(ToText(type->FindAttributePath(path)), expected) << path;
     EXPECT_THROW(type->AttributeByName("X"), EError);
 }

@@ -23,17 +23,15 @@ TEST(TimeStamps, OffsetsAgreeWithPython) {
     std::string script = "from datetime import *\nfor t in [";
     for (int i = 0; i < 500; ++i) {
         const int month = int(random() % 12 + 1), year = int(random() % 9000 + 100);
-        const int sign = random() % 2 ? 1 : -1, hour = int(random() % 12 + 1) * sign,
-                  minute = int(random() % 60);
+        const int sign = random() % 2 ? 1 : -1, hour = int(random() % 12 + 1) * sign, minute = int(random() % 60);
         stamps.push_back(
             {{int16_t(year), uint16_t(month), uint16_t(random() % unsigned(DaysInMonth(year, month)) + 1),
-              uint16_t(random() % 24), uint16_t(random() % 60), uint16_t(random() % 60),
-              uint32_t(random() % 1000000)},
+              uint16_t(random() % 24), uint16_t(random() % 60), uint16_t(random() % 60), uint32_t(random() % 1000000)},
              int16_t(hour),
              int16_t(minute)});
         const TSQLTimeStamp& t = stamps.back().Time;
-        script += Format("(%d,%d,%d,%d,%d,%d,%d,timezone(timedelta(minutes=%d))),", year, month, t.Day,
-                         t.Hour, t.Minute, t.Second, t.Fractions, hour * 60 + sign * minute);
+        script += Format("(%d,%d,%d,%d,%d,%d,%d,timezone(timedelta(minutes=%d))),", year, month, t.Day, t.Hour,
+                         t.Minute, t.Second, t.Fractions, hour * 60 + sign * minute);
     }
     script += "]:\n    print(datetime(*t).astimezone(timezone.utc).strftime('%4Y-%m-%d %H:%M:%S.%f'))\n";
     const std::vector<std::string> expected = RunPython(script);
@@ -41,8 +39,7 @@ TEST(TimeStamps, OffsetsAgreeWithPython) {
     for (size_t i = 0; i < stamps.size(); ++i) {
         const TSQLTimeStamp utc = SQLTimeStampOffsetToUTC(stamps[i]);
         ASSERT_EQ(FormatSQLTimeStamp("yyyy-mm-dd hh:nn:ss.zzzzzz", utc), expected[i]);
-        EXPECT_EQ(ShiftSQLTimeStampByOffset({utc, stamps[i].TimeZoneHour, stamps[i].TimeZoneMinute}),
-                  stamps[i].Time);
+        EXPECT_EQ(ShiftSQLTimeStampByOffset({utc, stamps[i].TimeZoneHour, stamps[i].TimeZoneMinute}), stamps[i].Time);
     }
 }
 
@@ -64,19 +61,12 @@ TEST(TimeStamps, LocalOffsetIsThatOfTheDate) {
 
 TEST(TimeStamps, Formats) {
     const TSQLTimeStamp time{2024, 5, 6, 15, 7, 8, 123456};  // a Monday
-    const std::pair<const char*, const char*> cases[] = {{"", "2024-05-06 15:07:08"},
-                                                         {"d/m/yy", "6-5-24"},
-                                                         {"ddd dddd mmm mmmm", "Mon Monday May May"},
-                                                         {"hh:mm", "15:07"},
-                                                         {"h 'h' m", "15 h 7"},
-                                                         {"h:nn am/pm", "3:07 pm"},
-                                                         {"hh A/P", "03 P"},
-                                                         {"hh ampm", "03 PM"},
-                                                         {"z zzz zzzzzz zzzzzzzzz", "1 123 123456 1234560"},
-                                                         {"t tt", "15:07 15:07:08"},
-                                                         {"\"d\"d", "d6"},
-                                                         {"ddddd", "2024-05-06"},
-                                                         {"aaa aaaa", "Mon Monday"}};
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "2024-05-06 15:07:08"}, {"d/m/yy", "6-5-24"},  {"ddd dddd mmm mmmm", "Mon Monday May May"},
+        {"hh:mm", "15:07"},          {"h 'h' m", "15 h 7"}, {"h:nn am/pm", "3:07 pm"},
+        {"hh A/P", "03 P"},          {"hh ampm", "03 PM"},  {"z zzz zzzzzz zzzzzzzzz", "1 123 123456 1234560"},
+        {"t tt", "15:07 15:07:08"},  {"\"d\"d", "d6"},      {"ddddd", "2024-05-06"},
+        {"aaa aaaa", "Mon Monday"}};
     for (const auto& [format, text] : cases) EXPECT_EQ(FormatSQLTimeStamp(format, time), text) << format;
     EXPECT_EQ(FormatSQLTimeStamp("c", {2024, 5, 6, 0, 0, 0, 0}), "2024-05-06");
 }
@@ -155,10 +145,19 @@ TEST(Values, TextsAndEquality) {
     EXPECT_EQ(HexTextToBytes("0aFf0G0g11"), (TBytes{0x0A, 0xFF, 0}));
     EXPECT_EQ(ExpandLFToCRLFWideBE(u"\x4100\x0A00\x0D00\x0A00"), u"\x4100\x0D00\x0A00\x0D00\x0A00");
     EXPECT_EQ(RemoveCRFromCRLFWideBE(u"\x0D00\x0D00\x0A00"), u"\x0D00\x0A00");
-    const std::tuple<TVariant, TVariant, bool> cases[] = {
-        {"", TNull(), false}, {"", u"", true}, {"", TVariant(), false}, {TNull(), TNull(), true}, {"", 0, false},
-        {u"é", "é", true}, {1, 1.0, true}, {"12", 12, true}, {"x", 12, false}, {NAN, 1, false},
-        {TBytes{1}, TBytes{1}, true}, {TBytes{1}, "1", false}, {TDateTime{-1.25}, TDateTime{-0.75}, false}};
+    const std::tuple<TVariant, TVariant, bool> cases[] = {{"", TNull(), false},
+                                                          {"", u"", true},
+                                                          {"", TVariant(), false},
+                                                          {TNull(), TNull(), true},
+                                                          {"", 0, false},
+                                                          {u"é", "é", true},
+                                                          {1, 1.0, true},
+                                                          {"12", 12, true},
+                                                          {"x", 12, false},
+                                                          {NAN, 1, false},
+                                                          {TBytes{1}, TBytes{1}, true},
+                                                          {TBytes{1}, "1", false},
+                                                          {TDateTime{-1.25}, TDateTime{-0.75}, false}};
     for (const auto& [a, b, equal] : cases) {
         EXPECT_EQ(VariantsEqual(a, b), equal) << a.AsText() << ' ' << b.AsText();
         EXPECT_EQ(VariantsEqual(b, a), equal) << a.AsText() << ' ' << b.AsText();
@@ -176,8 +175,7 @@ for i in range(20000):
     if (lines.empty()) GTEST_SKIP() << "no Python";
     ASSERT_EQ(lines.size(), 85536u);
     for (uint32_t half = 0; half < 65536; ++half) {
-        const double expected = std::strtod(lines[half].c_str(), nullptr),
-                     value = HalfToSingle(uint16_t(half));
+        const double expected = std::strtod(lines[half].c_str(), nullptr), value = HalfToSingle(uint16_t(half));
         if (std::isnan(expected)) {
             ASSERT_TRUE(std::isnan(value));
             ASSERT_TRUE(std::isnan(HalfToSingle(SingleToHalf(float(value)))));

@@ -45,9 +45,7 @@ struct EndToEnd : testing::Test {
     static int CodeOf(const std::function<void()>& body) {
         try {
             body();
-        } catch (const EOraError& error) {
-            return error.ErrorCode();
-        }
+        } catch (const EOraError& error) { return error.ErrorCode(); }
         return 0;
     }
 

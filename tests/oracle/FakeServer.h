@@ -23,8 +23,8 @@ namespace lumaris {
 
 struct TFakeColumn {
     std::string Name;
-    int Type;       // of the server: 1 VARCHAR2, 2 NUMBER, 12 DATE...
-    int Size = 0;   // characters of texts
+    int Type;      // of the server: 1 VARCHAR2, 2 NUMBER, 12 DATE...
+    int Size = 0;  // characters of texts
     int Precision = 0;
     int Scale = 0;
     bool Nullable = true;
@@ -80,9 +80,13 @@ private:
 
         uint8_t* ValueAt(size_t i) { return Value + i * Skips[0]; }
         int16_t Indicator(size_t i) { return Load<int16_t>(Indicators + i * Skips[1]); }
-        void SetIndicator(size_t i, int16_t value) { if (Indicators) Store<int16_t>(Indicators + i * Skips[1], value); }
+        void SetIndicator(size_t i, int16_t value) {
+            if (Indicators) Store<int16_t>(Indicators + i * Skips[1], value);
+        }
         uint16_t Length(size_t i) { return Load<uint16_t>(Lengths + i * Skips[2]); }
-        void SetLength(size_t i, size_t value) { if (Lengths) Store<uint16_t>(Lengths + i * Skips[2], uint16_t(value)); }
+        void SetLength(size_t i, size_t value) {
+            if (Lengths) Store<uint16_t>(Lengths + i * Skips[2], uint16_t(value));
+        }
     };
     struct THandle {
         explicit THandle(uint32_t type) : Type(type) {}
@@ -125,7 +129,8 @@ private:
         int y, mo, d, h = 0, mi = 0, s = 0;
         unsigned us = 0;
         sscanf(text.c_str(), "%d-%d-%d %d:%d:%d.%6u", &y, &mo, &d, &h, &mi, &s, &us);
-        return SQLTimeStampToOraDate({int16_t(y), uint16_t(mo), uint16_t(d), uint16_t(h), uint16_t(mi), uint16_t(s), us});
+        return SQLTimeStampToOraDate(
+            {int16_t(y), uint16_t(mo), uint16_t(d), uint16_t(h), uint16_t(mi), uint16_t(s), us});
     }
 
     static void Put(TBuffers& b, size_t i, const TFakeValue& value) {
@@ -143,7 +148,9 @@ private:
         };
         if (b.OutCallback) return PutPieces(b, i, *value);
         switch (b.Type) {
-            case oci::TypeChar: case oci::TypeFixedChar: case oci::TypeRaw:
+            case oci::TypeChar:
+            case oci::TypeFixedChar:
+            case oci::TypeRaw:
                 if (b.Charset == 1000) {
                     std::u16string wide = Utf8ToUtf16(*value);
                     copy(wide.data(), 2 * wide.size());
@@ -152,18 +159,33 @@ private:
                     copy(value->data(), value->size());
                 }
                 break;
-            case oci::TypeInteger: { int64_t n = ToInt64(*value); std::memcpy(cell, &n, size_t(b.Size)); break; }
-            case oci::TypeFloat: case oci::TypeBinaryDouble: Store<double>(cell, ToDouble(*value)); break;
+            case oci::TypeInteger: {
+                int64_t n = ToInt64(*value);
+                std::memcpy(cell, &n, size_t(b.Size));
+                break;
+            }
+            case oci::TypeFloat:
+            case oci::TypeBinaryDouble: Store<double>(cell, ToDouble(*value)); break;
             case oci::TypeVarNum: Store<TOCINumberValue>(cell, TOCINumber::FromText(*value)); break;
-            case oci::TypeDate: case oci::TypeTimeStampBytes: { auto t = ParseTime(*value); copy(t.Bytes, t.Length); break; }
+            case oci::TypeDate:
+            case oci::TypeTimeStampBytes: {
+                auto t = ParseTime(*value);
+                copy(t.Bytes, t.Length);
+                break;
+            }
             case oci::TypeIntervalDSBytes: {
                 TOCIInterval interval(itDayToSecond);
                 interval.FromText(*value);
                 copy(interval.Bytes().data(), interval.Bytes().size());
                 break;
             }
-            case oci::TypeBoolean: { int32_t n = *value != "0"; std::memcpy(cell, &n, size_t(b.Size)); break; }
-            case oci::TypeClob: case oci::TypeBlob: H(Load<void*>(cell)).Lob = value; break;
+            case oci::TypeBoolean: {
+                int32_t n = *value != "0";
+                std::memcpy(cell, &n, size_t(b.Size));
+                break;
+            }
+            case oci::TypeClob:
+            case oci::TypeBlob: H(Load<void*>(cell)).Lob = value; break;
             case oci::TypeCursor: {  // the text of a query
                 THandle& cursor = H(Load<void*>(cell));
                 cursor.Result = &current->Queries.at(*value);
@@ -181,7 +203,8 @@ private:
             void* indicator = nullptr;
             uint8_t piece = sent ? 2 : 1;
             using TDefine = int32_t (*)(void*, void*, uint32_t, void**, uint32_t**, uint8_t*, void**, uint16_t**);
-            reinterpret_cast<TDefine>(b.OutCallback)(b.Context, nullptr, uint32_t(i), &buffer, &length, &piece, &indicator, nullptr);
+            reinterpret_cast<TDefine>(b.OutCallback)(b.Context, nullptr, uint32_t(i), &buffer, &length, &piece,
+                                                     &indicator, nullptr);
             size_t count = std::min<size_t>({value.size() - sent, *length, 40000});
             std::memcpy(buffer, value.data() + sent, count);
             *length = uint32_t(count);
@@ -197,14 +220,17 @@ private:
             uint8_t piece = 1;
             void* indicator = nullptr;
             using TIn = int32_t (*)(void*, void*, uint32_t, uint32_t, void**, uint32_t*, uint8_t*, void**);
-            reinterpret_cast<TIn>(b.InCallback)(b.Context, nullptr, uint32_t(i), 0, &buffer, &length, &piece, &indicator);
+            reinterpret_cast<TIn>(b.InCallback)(b.Context, nullptr, uint32_t(i), 0, &buffer, &length, &piece,
+                                                &indicator);
             if (Load<int16_t>(indicator) == -1) return {};
             return std::string(static_cast<char*>(buffer), length);
         }
         if (b.Indicator(i) == -1) return {};
         const uint8_t* cell = b.ValueAt(i);
         switch (b.Type) {
-            case oci::TypeChar: case oci::TypeFixedChar: case oci::TypeRaw:
+            case oci::TypeChar:
+            case oci::TypeFixedChar:
+            case oci::TypeRaw:
                 if (b.Charset == 1000) return Utf16ToUtf8({reinterpret_cast<const char16_t*>(cell), b.Length(i)});
                 return std::string(reinterpret_cast<const char*>(cell), b.Length(i));
             case oci::TypeInteger: {
@@ -215,7 +241,8 @@ private:
             case oci::TypeVarNum: return TOCINumber::ToText(OCINumberBytes(cell));
             case oci::TypeDate: return ToHex(cell, 7);
             case oci::TypeTimeStampBytes: return ToHex(cell, b.Length(i));
-            case oci::TypeClob: case oci::TypeBlob: return H(Load<void*>(cell)).Lob;
+            case oci::TypeClob:
+            case oci::TypeBlob: return H(Load<void*>(cell)).Lob;
             case oci::TypeCursor: return "cursor";
             case oci::TypeBoolean: return std::to_string(Load<int32_t>(cell));
             default: throw EError("fake server: no such type to bind");
@@ -224,14 +251,16 @@ private:
 
     // --- Calls ---
 
-    static int32_t Execute(void*, void* stmt, void* error, uint32_t iterations, uint32_t offset, const void*, void*, uint32_t mode) {
+    static int32_t Execute(void*, void* stmt, void* error, uint32_t iterations, uint32_t offset, const void*, void*,
+                           uint32_t mode) {
         THandle& s = H(stmt);
         TFakeServer& f = *current;
         std::string call = (mode & oci::ModeDescribeOnly ? "describe " : "execute ") + s.Sql;
         if (iterations > 1) call += Format(" x%d", iterations - offset);
         f.Calls.push_back(call);
         f.ExecuteModes.push_back(mode);
-        if (auto found = f.Errors.find(s.Sql); found != f.Errors.end()) return Fail(error, found->second.first, found->second.second);
+        if (auto found = f.Errors.find(s.Sql); found != f.Errors.end())
+            return Fail(error, found->second.first, found->second.second);
         auto query = f.Queries.find(s.Sql);
         if (query != f.Queries.end()) {
             s.Result = &query->second;
@@ -247,7 +276,8 @@ private:
             for (TBuffers& b : s.Binds) values[b.Name] = Get(b, i);
             auto before = values;
             s.RowCount += uint32_t(f.OnExecute ? f.OnExecute(s.Sql, values) : 1);
-            for (TBuffers& b : s.Binds) if (values[b.Name] != before[b.Name]) Put(b, i, values[b.Name]);
+            for (TBuffers& b : s.Binds)
+                if (values[b.Name] != before[b.Name]) Put(b, i, values[b.Name]);
         }
         return oci::Success;
     }
@@ -271,13 +301,18 @@ private:
 
     static int32_t AttrGet(void* target, uint32_t type, void* value, uint32_t* size, uint32_t attribute, void*) {
         THandle& h = H(target);
-        auto put = [&](auto number) { Store<decltype(number)>(value, number); return int32_t(oci::Success); };
+        auto put = [&](auto number) {
+            Store<decltype(number)>(value, number);
+            return int32_t(oci::Success);
+        };
         if (type == oci::HandleStmt) {
             switch (attribute) {
                 case oci::AttrStmtType: {
                     std::string word = AsciiUpper(h.Sql.substr(0, 6));
-                    constexpr std::pair<const char*, uint16_t> types[] = {{"SELECT", 1}, {"UPDATE", 2}, {"DELETE", 3}, {"INSERT", 4}, {"BEGIN", 8}, {"DECLAR", 9}};
-                    for (auto& [start, code] : types) if (word.starts_with(start)) return put(code);
+                    constexpr std::pair<const char*, uint16_t> types[] = {{"SELECT", 1}, {"UPDATE", 2}, {"DELETE", 3},
+                                                                          {"INSERT", 4}, {"BEGIN", 8},  {"DECLAR", 9}};
+                    for (auto& [start, code] : types)
+                        if (word.starts_with(start)) return put(code);
                     return put(uint16_t(0));
                 }
                 case oci::AttrRowCount: return put(h.RowCount);
@@ -292,7 +327,10 @@ private:
         if (type != oci::DescriptorParam) return oci::InvalidHandle;
         const TFakeColumn& c = *h.Column;
         switch (attribute) {
-            case oci::AttrName: Store<const void*>(value, c.Name.data()); *size = uint32_t(c.Name.size()); return oci::Success;
+            case oci::AttrName:
+                Store<const void*>(value, c.Name.data());
+                *size = uint32_t(c.Name.size());
+                return oci::Success;
             case oci::AttrDataType: return put(uint16_t(c.Type));
             case oci::AttrCharsetForm: return put(uint8_t(c.Form));
             case oci::AttrCharSize: return put(uint16_t(c.Size));
@@ -315,12 +353,19 @@ private:
     }
 
     void FillTable() {
-        table_.OCIEnvCreate = [](void** env, uint32_t, const void*, void*, void*, void*, size_t, void**) { return New(env, oci::HandleEnv); };
-        table_.OCIHandleAlloc = [](const void*, void** handle, uint32_t type, size_t, void**) { return New(handle, type); };
+        table_.OCIEnvCreate = [](void** env, uint32_t, const void*, void*, void*, void*, size_t, void**) {
+            return New(env, oci::HandleEnv);
+        };
+        table_.OCIHandleAlloc = [](const void*, void** handle, uint32_t type, size_t, void**) {
+            return New(handle, type);
+        };
         table_.OCIHandleFree = [](void* handle, uint32_t) { return Free(handle); };
-        table_.OCIDescriptorAlloc = [](const void*, void** handle, uint32_t type, size_t, void**) { return New(handle, type); };
+        table_.OCIDescriptorAlloc = [](const void*, void** handle, uint32_t type, size_t, void**) {
+            return New(handle, type);
+        };
         table_.OCIDescriptorFree = [](void* handle, uint32_t) { return Free(handle); };
-        table_.OCIErrorGet = [](void* handle, uint32_t, void*, int32_t* code, void* buffer, uint32_t size, uint32_t) -> int32_t {
+        table_.OCIErrorGet = [](void* handle, uint32_t, void*, int32_t* code, void* buffer, uint32_t size,
+                                uint32_t) -> int32_t {
             *code = H(handle).ErrorCode;
             snprintf(static_cast<char*>(buffer), size, "%s", H(handle).ErrorText.c_str());
             return oci::Success;
@@ -335,17 +380,32 @@ private:
         table_.OCISessionBegin = [](void*, void* error, void*, uint32_t credentials, uint32_t mode) -> int32_t {
             current->Calls.push_back(Format("logon %d %d", credentials, mode));
             auto found = current->Errors.find("logon");
-            return found == current->Errors.end() ? oci::Success : Fail(error, found->second.first, found->second.second);
+            return found == current->Errors.end() ? oci::Success
+                                                  : Fail(error, found->second.first, found->second.second);
         };
-        table_.OCISessionEnd = [](void*, void*, void*, uint32_t) -> int32_t { current->Calls.push_back("logoff"); return oci::Success; };
-        table_.OCIServerVersion = [](void*, void*, void* buffer, uint32_t size, uint8_t) -> int32_t {
-            snprintf(static_cast<char*>(buffer), size, "Oracle Database 11g Enterprise Edition Release 11.2.0.1.0 - 64bit Production");
+        table_.OCISessionEnd = [](void*, void*, void*, uint32_t) -> int32_t {
+            current->Calls.push_back("logoff");
             return oci::Success;
         };
-        table_.OCITransCommit = [](void*, void*, uint32_t) -> int32_t { current->Calls.push_back("commit"); return oci::Success; };
-        table_.OCITransRollback = [](void*, void*, uint32_t) -> int32_t { current->Calls.push_back("rollback"); return oci::Success; };
-        table_.OCIBreak = [](void*, void*) -> int32_t { current->Calls.push_back("break"); return oci::Success; };
-        table_.OCIStmtPrepare3 = [](void*, void* stmt, void*, const void* text, uint32_t size, uint32_t, uint32_t) -> int32_t {
+        table_.OCIServerVersion = [](void*, void*, void* buffer, uint32_t size, uint8_t) -> int32_t {
+            snprintf(static_cast<char*>(buffer), size,
+                     "Oracle Database 11g Enterprise Edition Release 11.2.0.1.0 - 64bit Production");
+            return oci::Success;
+        };
+        table_.OCITransCommit = [](void*, void*, uint32_t) -> int32_t {
+            current->Calls.push_back("commit");
+            return oci::Success;
+        };
+        table_.OCITransRollback = [](void*, void*, uint32_t) -> int32_t {
+            current->Calls.push_back("rollback");
+            return oci::Success;
+        };
+        table_.OCIBreak = [](void*, void*) -> int32_t {
+            current->Calls.push_back("break");
+            return oci::Success;
+        };
+        table_.OCIStmtPrepare3 = [](void*, void* stmt, void*, const void* text, uint32_t size, uint32_t,
+                                    uint32_t) -> int32_t {
             THandle& s = H(stmt);
             s.Sql.assign(static_cast<const char*>(text), size);
             s.Binds.clear();
@@ -354,8 +414,9 @@ private:
             current->Prepared.push_back(s.Sql);
             return oci::Success;
         };
-        table_.OCIBindByName = [](void* stmt, void** bind, void*, const void* name, int32_t nameSize, void* value, int32_t size,
-                                  uint16_t type, void* indicators, uint16_t* lengths, uint16_t*, uint32_t, uint32_t*, uint32_t) -> int32_t {
+        table_.OCIBindByName = [](void* stmt, void** bind, void*, const void* name, int32_t nameSize, void* value,
+                                  int32_t size, uint16_t type, void* indicators, uint16_t* lengths, uint16_t*, uint32_t,
+                                  uint32_t*, uint32_t) -> int32_t {
             ++current->BindCount;
             std::string key(static_cast<const char*>(name), size_t(nameSize));
             current->BindTypes[key] = type;
@@ -371,17 +432,21 @@ private:
             static_cast<TBuffers*>(bind)->InCallback = in;
             return oci::Success;
         };
-        table_.OCIBindArrayOfStruct = table_.OCIDefineArrayOfStruct = [](void* target, void*, uint32_t value, uint32_t indicator, uint32_t length, uint32_t) -> int32_t {
+        table_.OCIBindArrayOfStruct = table_.OCIDefineArrayOfStruct =
+            [](void* target, void*, uint32_t value, uint32_t indicator, uint32_t length, uint32_t) -> int32_t {
             auto& skips = static_cast<TBuffers*>(target)->Skips;
-            skips[0] = value; skips[1] = indicator; skips[2] = length;
+            skips[0] = value;
+            skips[1] = indicator;
+            skips[2] = length;
             return oci::Success;
         };
-        table_.OCIDefineByPos = [](void* stmt, void** define, void*, uint32_t position, void* value, int32_t size, uint16_t type,
-                                   void* indicators, uint16_t* lengths, uint16_t*, uint32_t) -> int32_t {
+        table_.OCIDefineByPos = [](void* stmt, void** define, void*, uint32_t position, void* value, int32_t size,
+                                   uint16_t type, void* indicators, uint16_t* lengths, uint16_t*, uint32_t) -> int32_t {
             auto& defines = H(stmt).Defines;
             while (defines.size() < position) defines.emplace_back();
             TBuffers& b = *std::next(defines.begin(), position - 1);
-            b = {"", static_cast<uint8_t*>(value), size, type, static_cast<uint8_t*>(indicators), reinterpret_cast<uint8_t*>(lengths)};
+            b = {"",   static_cast<uint8_t*>(value),      size,
+                 type, static_cast<uint8_t*>(indicators), reinterpret_cast<uint8_t*>(lengths)};
             *define = &b;
             return oci::Success;
         };
@@ -397,23 +462,38 @@ private:
         };
         table_.OCIStmtExecute = Execute;
         table_.OCIStmtFetch = Fetch;
-        table_.OCILobLocatorIsInit = [](void*, void*, const void* lob, int32_t* flag) -> int32_t { *flag = H(lob).Lob.has_value(); return oci::Success; };
-        table_.OCILobCharSetForm = [](void*, void*, const void*, uint8_t* form) -> int32_t { *form = 1; return oci::Success; };
-        table_.OCILobCreateTemporary = [](void*, void*, void* lob, uint16_t, uint8_t, uint8_t, int32_t, uint16_t) -> int32_t {
+        table_.OCILobLocatorIsInit = [](void*, void*, const void* lob, int32_t* flag) -> int32_t {
+            *flag = H(lob).Lob.has_value();
+            return oci::Success;
+        };
+        table_.OCILobCharSetForm = [](void*, void*, const void*, uint8_t* form) -> int32_t {
+            *form = 1;
+            return oci::Success;
+        };
+        table_.OCILobCreateTemporary = [](void*, void*, void* lob, uint16_t, uint8_t, uint8_t, int32_t,
+                                          uint16_t) -> int32_t {
             current->Calls.push_back("lob create");
             ++current->TempLobs;
             H(lob).Lob = "";
             return oci::Success;
         };
-        table_.OCILobFreeTemporary = [](void*, void*, void*) -> int32_t { --current->TempLobs; return oci::Success; };
-        table_.OCILobWrite = [](void*, void*, void* lob, uint32_t*, uint32_t, void* buffer, uint32_t size, uint8_t, void*, void*, uint16_t, uint8_t) -> int32_t {
+        table_.OCILobFreeTemporary = [](void*, void*, void*) -> int32_t {
+            --current->TempLobs;
+            return oci::Success;
+        };
+        table_.OCILobWrite = [](void*, void*, void* lob, uint32_t*, uint32_t, void* buffer, uint32_t size, uint8_t,
+                                void*, void*, uint16_t, uint8_t) -> int32_t {
             current->Calls.push_back("lob write");
             H(lob).Lob = std::string(static_cast<char*>(buffer), size);
             return oci::Success;
         };
-        table_.OCILobTrim = [](void*, void*, void* lob, uint32_t size) -> int32_t { H(lob).Lob->resize(size); return oci::Success; };
+        table_.OCILobTrim = [](void*, void*, void* lob, uint32_t size) -> int32_t {
+            H(lob).Lob->resize(size);
+            return oci::Success;
+        };
         // Text is ASCII here: a character is a byte.
-        table_.OCILobRead = [](void*, void*, void* lob, uint32_t* amount, uint32_t offset, void* buffer, uint32_t size, void*, void*, uint16_t charset, uint8_t) -> int32_t {
+        table_.OCILobRead = [](void*, void*, void* lob, uint32_t* amount, uint32_t offset, void* buffer, uint32_t size,
+                               void*, void*, uint16_t charset, uint8_t) -> int32_t {
             current->Calls.push_back("lob read");
             const std::string& value = *H(lob).Lob;
             if (charset == 1000) {
@@ -421,7 +501,10 @@ private:
                 *amount = uint32_t(text.copy(static_cast<char16_t*>(buffer), std::min(*amount, size / 2), offset - 1));
                 return oci::Success;
             }
-            if (offset > value.size()) { *amount = 0; return value.empty() ? oci::Success : oci::NoData; }
+            if (offset > value.size()) {
+                *amount = 0;
+                return value.empty() ? oci::Success : oci::NoData;
+            }
             *amount = uint32_t(std::min<size_t>({value.size() - offset + 1, *amount, size}));
             std::memcpy(buffer, value.data() + offset - 1, *amount);
             return oci::Success;

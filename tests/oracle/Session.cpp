@@ -51,7 +51,8 @@ TEST_F(Session, SmallQueryTakesOneCall) {
     EXPECT_EQ(Server.Calls, TCalls{"execute select n from t"});
     EXPECT_EQ(rows->GetRecordCount(), 25);
     int expected = 0;
-    for (rows->GetNextRecord(); !rows->GetEof(); rows->GetNextRecord()) EXPECT_EQ(Text(*rows, 0), std::to_string(expected++));
+    for (rows->GetNextRecord(); !rows->GetEof(); rows->GetNextRecord())
+        EXPECT_EQ(Text(*rows, 0), std::to_string(expected++));
     EXPECT_EQ(expected, 25);
 }
 
@@ -59,16 +60,27 @@ TEST_F(Session, LargeResultComesInGrowingArrays) {
     Server.Queries["select n from t"] = Numbers(1000);
     auto rows = Open("select n from t");
     EXPECT_EQ(rows->GetRecordCount(), 1000);
-    EXPECT_EQ(Server.Calls, (TCalls{"execute select n from t", "fetch 50", "fetch 100", "fetch 200", "fetch 400", "fetch 800"}));
+    EXPECT_EQ(Server.Calls,
+              (TCalls{"execute select n from t", "fetch 50", "fetch 100", "fetch 200", "fetch 400", "fetch 800"}));
 }
 
 TEST_F(Session, EveryKindOfColumnArrives) {
     std::string longText(100000, 'x');
     Server.Queries["select * from t"] = {
-        {{"SHORT", 1, 7}, {"LONGER", 1, 400}, {"FIXED", 96, 10}, {"SMALL", 2, 0, 4}, {"BIG", 2, 0, 18}, {"ANY", 2, 0, 0, -127},
-         {"RAW", 23, 8}, {"DAY", 12, 7}, {"STAMP", 187, 11, 0, 6}, {"TEXT", 112, 4000}, {"BYTES", 113, 4000}, {"OLD", 8, 0}},
-        {{"abc", "h\xC3\xA9llo there, this goes to the heap", "ab        ", "42", "999999999999999999", "0.1", "\x01\x02",
-          "2024-02-29 12:30:45", "1999-12-31 23:59:59.123456", "clob", "", longText},
+        {{"SHORT", 1, 7},
+         {"LONGER", 1, 400},
+         {"FIXED", 96, 10},
+         {"SMALL", 2, 0, 4},
+         {"BIG", 2, 0, 18},
+         {"ANY", 2, 0, 0, -127},
+         {"RAW", 23, 8},
+         {"DAY", 12, 7},
+         {"STAMP", 187, 11, 0, 6},
+         {"TEXT", 112, 4000},
+         {"BYTES", 113, 4000},
+         {"OLD", 8, 0}},
+        {{"abc", "h\xC3\xA9llo there, this goes to the heap", "ab        ", "42", "999999999999999999", "0.1",
+          "\x01\x02", "2024-02-29 12:30:45", "1999-12-31 23:59:59.123456", "clob", "", longText},
          TFakeRow(12),
          {"x", "y", "z", "-1", "-5", "1E100", "\xFF", "0001-01-01", "9999-12-31", longText, "blob", "l"}}};
     Connection.MapRules.AddRule({.DBType = dbtNumber, .Bounds = {10, 18, 0, 0}, .DataType = fdtInt64});
@@ -76,7 +88,8 @@ TEST_F(Session, EveryKindOfColumnArrives) {
     auto rows = Open("select * from t");
     ASSERT_EQ(rows->GetRecordCount(), 3);
     auto& fields = rows->FieldDescs();
-    uint16_t types[] = {fdtString, fdtExtString, fdtExtString, fdtInt32, fdtInt64, fdtFloat, fdtVarBytes, fdtDateTime, fdtSQLTimeStamp, fdtOraClob, fdtOraBlob, fdtMemo};
+    uint16_t types[] = {fdtString,   fdtExtString, fdtExtString,    fdtInt32,   fdtInt64,   fdtFloat,
+                        fdtVarBytes, fdtDateTime,  fdtSQLTimeStamp, fdtOraClob, fdtOraBlob, fdtMemo};
     for (size_t i = 0; i < std::size(types); ++i) EXPECT_EQ(fields[i].DataType, types[i]) << fields[i].Name;
 
     rows->GetNextRecord();
@@ -110,7 +123,10 @@ TEST_F(Session, EveryKindOfColumnArrives) {
 
 TEST_F(Session, RepeatedStatementSendsOnlyValues) {
     std::vector<std::string> inserted;
-    Server.OnExecute = [&](const std::string&, auto& binds) { inserted.push_back(*binds["a"] + binds["b"].value_or("null")); return 1; };
+    Server.OnExecute = [&](const std::string&, auto& binds) {
+        inserted.push_back(*binds["a"] + binds["b"].value_or("null"));
+        return 1;
+    };
     TOCICommand command;
     command.SetConnection(&Connection);
     command.SetSQL("insert into t values (:a, :b)");
@@ -138,7 +154,10 @@ TEST_F(Session, ArrayGrowsWithItsValues) {
         std::vector<std::string> values = {"a", std::string(3000, 'b'), std::string(4000, 'c'), "", "d"};
         if (!shortFirst) std::reverse(values.begin(), values.end());
         std::vector<std::string> inserted;
-        Server.OnExecute = [&](const std::string&, auto& binds) { inserted.push_back(binds["a"].value_or("")); return 1; };
+        Server.OnExecute = [&](const std::string&, auto& binds) {
+            inserted.push_back(binds["a"].value_or(""));
+            return 1;
+        };
         TOCICommand command;
         command.SetConnection(&Connection);
         command.SetSQL("insert into t values (:a)");
@@ -156,7 +175,10 @@ TEST_F(Session, ArrayGrowsWithItsValues) {
 TEST_F(Session, LongValuesTravelAsLobs) {
     std::string text(10000, 't');
     std::string arrived;
-    Server.OnExecute = [&](const std::string&, auto& binds) { arrived = *binds["a"]; return 1; };
+    Server.OnExecute = [&](const std::string&, auto& binds) {
+        arrived = *binds["a"];
+        return 1;
+    };
     TOCICommand command;
     command.SetConnection(&Connection);
     command.TemporaryLobs = true;
@@ -236,12 +258,15 @@ TEST_F(Session, CommitsOnItsOwnOrWhenTold) {
 
 // A rule presents the column as text, whatever it is on the server.
 TEST_F(Session, ValuesBecomeTextWhenAskedFor) {
-    Server.Queries["select * from t"] = {{{"N", 2, 0, 38}, {"I", 190, 11, 2, 3}}, {{"-12345678901234567890.5", "1 2:3:4.5"}}};
+    Server.Queries["select * from t"] = {{{"N", 2, 0, 38}, {"I", 190, 11, 2, 3}},
+                                         {{"-12345678901234567890.5", "1 2:3:4.5"}}};
     Connection.MapRules.AddRule({.DBType = dbtNumber, .DataType = fdtString, .FieldLength = 40});
     Connection.MapRules.AddRule({.DBType = dbtIntervalDS, .DataType = fdtString, .FieldLength = 40});
     auto rows = Open("select * from t");
     rows->GetNextRecord();
-    auto mapped = [&](int i) { return rows->GetMappedFieldAsVariant(rows->FieldDescs()[i], rows->CurrentRecord()).AsText(); };
+    auto mapped = [&](int i) {
+        return rows->GetMappedFieldAsVariant(rows->FieldDescs()[i], rows->CurrentRecord()).AsText();
+    };
     EXPECT_EQ(mapped(0), "-12345678901234567890.5");
     EXPECT_EQ(mapped(1), "+01 02:03:04.500");
 }
@@ -253,7 +278,8 @@ TEST(CallTimeout, BreaksOnlyTheCallThatIsLate) {
     for (int i = 0; i < 2000; ++i) {
         running = 1;
         timeout.Start(std::chrono::milliseconds(i % 100 == 0 ? 0 : 1));
-        if (i % 100 == 0) while (!broken) std::this_thread::yield();
+        if (i % 100 == 0)
+            while (!broken) std::this_thread::yield();
         timeout.Stop();
         running = 0;
         if (i % 100 == 0) broken = 0;

@@ -11,7 +11,10 @@ namespace lumaris {
 namespace {
 
 TEST(StatementText, CarriageReturnsStayInLiteralsOnly) {
-    struct { const char* Text; const char* Sent; } cases[] = {
+    struct {
+        const char* Text;
+        const char* Sent;
+    } cases[] = {
         {"select 1\r\nfrom dual \r\n", "select 1\nfrom dual"},
         {"a\rb", "a\nb"},
         {"x := 'a\r\nb';\r\ny", "x := 'a\r\nb';\ny"},
@@ -33,7 +36,12 @@ TEST(StatementText, CarriageReturnsStayInLiteralsOnly) {
 }
 
 TEST(Command, FindsParameters) {
-    struct { const char* Text; const char* Sent; std::vector<std::string> Names; TParsedSQLType Type; } cases[] = {
+    struct {
+        const char* Text;
+        const char* Sent;
+        std::vector<std::string> Names;
+        TParsedSQLType Type;
+    } cases[] = {
         {"select * from t where a = ? and b = ?", "select * from t where a = :p1 and b = :p2", {"p1", "p2"}, qtSelect},
         {"update t set a = :x where b = :X or c = '?:z'", nullptr, {"x"}, qtUpdate},
         {"insert into t values (:a, :b) returning id into :c", nullptr, {"a", "b", "c"}, qtInsert},
@@ -62,7 +70,8 @@ TEST(SQLInfo, ReadsObjectNames) {
     TSQLObjectInfo split = info.SplitObjectName("a.scott.\"e.p\"@remote.world");
     EXPECT_EQ(split.Schema + " " + split.Name + " " + split.DBLink, "scott \"e.p\" remote.world");
     for (const char* name : {"a", "scott.pkg.\"P x\"@link.world", "a.b.c.d"}) EXPECT_TRUE(IsObjectName(name)) << name;
-    for (const char* name : {"", "a.b.c.d.e", "p; drop", "a..b", "1a", "\"a\"b\"", "a@"}) EXPECT_FALSE(IsObjectName(name)) << name;
+    for (const char* name : {"", "a.b.c.d.e", "p; drop", "a..b", "1a", "\"a\"b\"", "a@"})
+        EXPECT_FALSE(IsObjectName(name)) << name;
     std::string proc;
     int overload;
     EXPECT_TRUE(SplitProcOverload("PKG.PROC:2", proc, overload));
@@ -83,7 +92,10 @@ TEST(ConnectionString, PartsOfTheServerMakeTheWhole) {
     } while (std::next_permutation(parts.begin(), parts.end()));
     EXPECT_EQ(builder.GetConnectionString(), "Direct=True;Host=db1;Port=1522;Service Name=sales");
 
-    struct { const char* Text; const char* Server; } cases[] = {
+    struct {
+        const char* Text;
+        const char* Server;
+    } cases[] = {
         {"Direct=True;Host=db1", "db1"},
         {"Direct=True;Service Name=sales", "localhost:1521/sales"},
         {"Direct=True;Data Source=db1:1522:ORCL;uid=scott;PWD=\"a;b\"", "db1:1522:ORCL"},
@@ -113,7 +125,8 @@ TEST(ConnectionString, PartsOfTheServerMakeTheWhole) {
 TEST(RecordCount, CountsTheQueryAsItIs) {
     EXPECT_EQ(GenerateRecCountSQL("select a from t order by a"), "SELECT Count(*) FROM (\nselect a from t\n)");
     EXPECT_EQ(GenerateRecCountSQL("select a from t for update nowait"), "SELECT Count(*) FROM (\nselect a from t\n)");
-    EXPECT_EQ(GenerateRecCountSQL("select a from t partition for (1) x"), "SELECT Count(*) FROM (\nselect a from t partition for (1) x\n)");
+    EXPECT_EQ(GenerateRecCountSQL("select a from t partition for (1) x"),
+              "SELECT Count(*) FROM (\nselect a from t partition for (1) x\n)");
 }
 
 }  // namespace

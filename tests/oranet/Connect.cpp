@@ -24,7 +24,8 @@ struct TAttempt {
         local.Input = FromHex(answers);
         local.Piece = 1;  // nothing is read ahead of a redirect
         tape = &local;
-        NetTransportMakers().HTTP = [](const TNetTransportOptions&, const std::string&) -> std::unique_ptr<TNetTransport> {
+        NetTransportMakers().HTTP = [](const TNetTransportOptions&,
+                                       const std::string&) -> std::unique_ptr<TNetTransport> {
             return std::make_unique<TTapeTransport>(*tape);
         };
         TNetServerAddress target = address;
@@ -54,7 +55,12 @@ std::string Packet(int type, std::string_view body) {
 
 TEST(Connect, UnderstandsEveryAnswer) {
     using namespace std::string_literals;
-    struct { const char* Name; std::string Answers; int Code; const char* Error; } cases[] = {
+    struct {
+        const char* Name;
+        std::string Answers;
+        int Code;
+        const char* Error;
+    } cases[] = {
         {"accept", Accept, 0, ""},
         {"resend", Packet(11, "") + Packet(11, "") + Accept, 0, ""},
         {"refuse 12519", Packet(4, "\x22\0\0\x20(DESCRIPTION=(ERR=12519)(ERROR_STACK=))"s), 12519,
@@ -130,13 +136,16 @@ struct TPeer {
 };
 
 TEST(Negotiation, ReadsWhatRealServersSay) {
-    struct { const char* File; int Level, Version, Charset; } cases[] = {
-        {"session-11.1.txt", 11, 11100, 178}, {"refused-logons-11.2.txt", 12, 11200, 873}};
+    struct {
+        const char* File;
+        int Level, Version, Charset;
+    } cases[] = {{"session-11.1.txt", 11, 11100, 178}, {"refused-logons-11.2.txt", 12, 11200, 873}};
     for (const auto& c : cases) {
         std::vector<TRecordedPacket> packets = ReadRecording(c.File);
         if (packets.empty()) GTEST_SKIP() << "no recordings here";
         for (const TRecordedPacket& packet : packets) {
-            if (!packet.FromServer || packet.Bytes.size() < 12 || packet.Bytes[4] != 6 || packet.Bytes[10] != 1) continue;
+            if (!packet.FromServer || packet.Bytes.size() < 12 || packet.Bytes[4] != 6 || packet.Bytes[10] != 1)
+                continue;
             TPeer peer(packet.Bytes);
             peer.Svc.ReadProtocolReply();
             EXPECT_EQ(peer.Svc.TTCLevel, c.Level);
@@ -150,7 +159,10 @@ TEST(Negotiation, ReadsWhatRealServersSay) {
 }
 
 TEST(Negotiation, TellsTimeZoneAndTypes) {
-    struct { int Offset; uint8_t Hours, Minutes; } cases[] = {{120, 58, 60}, {-210, 63, 90}, {0, 60, 60}};
+    struct {
+        int Offset;
+        uint8_t Hours, Minutes;
+    } cases[] = {{120, 58, 60}, {-210, 63, 90}, {0, 60, 60}};
     for (const auto& c : cases) {
         TPeer peer({});
         peer.Svc.TTCLevel = 18;
@@ -160,9 +172,16 @@ TEST(Negotiation, TellsTimeZoneAndTypes) {
         peer.Svc.GetConnection().FlushData();
         ASSERT_EQ(peer.Tape.Output.size(), 10u + 2576);
         EXPECT_EQ(Hex(TByteView(peer.Tape.Output).subspan(10, 6 + 39 + 8)),
-                  "02" "6903" "6903" "02"
-                  "26" "000000000F00000700000000000000280003000000000043" "0000050100000000000000" "00021A"
-                  "07" "02010000000006");
+                  "02"
+                  "6903"
+                  "6903"
+                  "02"
+                  "26"
+                  "000000000F00000700000000000000280003000000000043"
+                  "0000050100000000000000"
+                  "00021A"
+                  "07"
+                  "02010000000006");
         const uint8_t* zone = &peer.Tape.Output[10 + 6 + 39 + 8];
         EXPECT_EQ(zone[4], c.Hours);
         EXPECT_EQ(zone[5], c.Minutes);
@@ -172,10 +191,15 @@ TEST(Negotiation, TellsTimeZoneAndTypes) {
 
 TEST(Negotiation, RefusesDamagedReplies) {
     const char* cases[] = {
-        "0206004100",                          // another message
-        "010700410069030100000000",            // a version that doesn't exist
-        "01060041006903010000" "0003" "000000",  // no room for the national character set
-        "01060041006903010000" "000B" "0000000000FFFF00000000" "0000",
+        "0206004100",                // another message
+        "010700410069030100000000",  // a version that doesn't exist
+        "01060041006903010000"
+        "0003"
+        "000000",  // no room for the national character set
+        "01060041006903010000"
+        "000B"
+        "0000000000FFFF00000000"
+        "0000",
     };
     for (const char* reply : cases) {
         TPeer peer(DataPackets(FromHex(reply)));
@@ -191,7 +215,8 @@ TEST(ErrorBlock, ReadsWhatRealServersSay) {
     for (const char* file : {"session-11.1.txt", "refused-logons-11.2.txt"})
         for (const TRecordedPacket& packet : ReadRecording(file)) {
             constexpr size_t start = 10 + 1 + 6;
-            if (!packet.FromServer || packet.Bytes.size() < start || packet.Bytes[4] != 6 || packet.Bytes[10] != 4) continue;
+            if (!packet.FromServer || packet.Bytes.size() < start || packet.Bytes[4] != 6 || packet.Bytes[10] != 4)
+                continue;
             TPeer peer(DataPackets(TByteView(packet.Bytes).subspan(start)));
             peer.Svc.GetConnection().SetForms(TTtcStream::FixedLittle, TTtcStream::FixedLittle);
             peer.Svc.TTCLevel = 11;
@@ -207,11 +232,42 @@ TEST(ErrorBlock, ReadsWhatRealServersSay) {
 
 TEST(ErrorBlock, ListsTheFailedRowsOfABatch) {
     // Three codes behind FE, each announced, their rows likewise, three messages.
-    std::string block = "0105" "0260F6" "0000" "0107" "00" "02" "00000000" "00" "0000000000" "0000000000" "00"
-                        "0103" "FE" "010101" "01020578" "010103" "00"
-                        "0103" "FE" "0100" "010102" "010104" "00"
-                        "0103" "00" "01020241" "42" "0000" "00" "0000" "0101" "0143" "0000"
-                        "0101" "0158";
+    std::string block =
+        "0105"
+        "0260F6"
+        "0000"
+        "0107"
+        "00"
+        "02"
+        "00000000"
+        "00"
+        "0000000000"
+        "0000000000"
+        "00"
+        "0103"
+        "FE"
+        "010101"
+        "01020578"
+        "010103"
+        "00"
+        "0103"
+        "FE"
+        "0100"
+        "010102"
+        "010104"
+        "00"
+        "0103"
+        "00"
+        "01020241"
+        "42"
+        "0000"
+        "00"
+        "0000"
+        "0101"
+        "0143"
+        "0000"
+        "0101"
+        "0158";
     TPeer peer(DataPackets(FromHex(block)));
     peer.Svc.GetConnection().SetForms(TTtcStream::Variable, TTtcStream::Variable);
     peer.Svc.TTCLevel = 18;
@@ -259,10 +315,13 @@ TEST(AuthLogon, AgreesWithARealServer) {
     EXPECT_TRUE(peer.Svc.GetConnection().IsIdle());
 }
 
-
 TEST(LegacyLogon, SendsThePasswordUnderTheServersKey) {
     const std::string done = "04" + std::string(44, '0');  // an error block without error
-    TBytes input = DataPackets(FromHex("08" "0110" "10" + Hex(AsBytes("0011223344556677")) + done));
+    TBytes input =
+        DataPackets(FromHex("08"
+                            "0110"
+                            "10" +
+                            Hex(AsBytes("0011223344556677")) + done));
     TBytes second = DataPackets(FromHex(done));
     input.insert(input.end(), second.begin(), second.end());
     TPeer peer(input);
@@ -278,7 +337,16 @@ TEST(LegacyLogon, SendsThePasswordUnderTheServersKey) {
 
     std::string sent = Hex(TByteView(peer.Tape.Output).subspan(first + 10));
     std::string password = EncryptPasswordDES("0011223344556677", "scott", "tiger");
-    EXPECT_EQ(sent.substr(0, 28), "035100" "01" "0105" "01" "0111" "00" "0108" "00" "00");  // SYSDBA is flag 8
+    EXPECT_EQ(sent.substr(0, 28),
+              "035100"
+              "01"
+              "0105"
+              "01"
+              "0111"
+              "00"
+              "0108"
+              "00"
+              "00");  // SYSDBA is flag 8
     EXPECT_NE(sent.find("05" + Hex(AsBytes("scott")) + "11" + Hex(AsBytes(password))), std::string::npos) << sent;
 }
 

@@ -27,10 +27,10 @@ struct TField {
     uint16_t Type;
 };
 constexpr TField Fields[] = {
-    {offsetof(TRecord, Id), 4, oci::TypeInteger},       {offsetof(TRecord, Name), 21, oci::TypeChar},
-    {offsetof(TRecord, Amount), 8, oci::TypeFloat},     {offsetof(TRecord, Born), 7, oci::TypeDate},
+    {offsetof(TRecord, Id), 4, oci::TypeInteger},           {offsetof(TRecord, Name), 21, oci::TypeChar},
+    {offsetof(TRecord, Amount), 8, oci::TypeFloat},         {offsetof(TRecord, Born), 7, oci::TypeDate},
     {offsetof(TRecord, Seen), 11, oci::TypeTimeStampBytes}, {offsetof(TRecord, Raw), 8, oci::TypeRaw},
-    {offsetof(TRecord, Big), 22, oci::TypeVarNum},      {offsetof(TRecord, Ratio), 8, oci::TypeBinaryDouble},
+    {offsetof(TRecord, Big), 22, oci::TypeVarNum},          {offsetof(TRecord, Ratio), 8, oci::TypeBinaryDouble},
 };
 
 TEST_P(Direct, ArraysOfRecordsGoInAndComeBack) {
@@ -56,15 +56,15 @@ TEST_P(Direct, ArraysOfRecordsGoInAndComeBack) {
         r.Big[1] = 0xC2;
         r.Big[2] = uint8_t(i % 99 + 2);
         r.Ratio = -1.0 / (i + 1);
-        if (i % 7 == 3) for (int k = 1; k < 8; ++k) r.Null[k] = -1;
+        if (i % 7 == 3)
+            for (int k = 1; k < 8; ++k) r.Null[k] = -1;
     }
 
     TDirectStatement insert(S, "insert into t values (:1, :2, :3, :4, :5, :6, :7, :8)");
     for (int k = 0; k < 8; ++k) {
         bool counted = k == 1 || k == 4 || k == 5;
-        insert.Bind(std::to_string(k + 1), reinterpret_cast<uint8_t*>(&in[0]) + Fields[k].Offset,
-                    Fields[k].Size, Fields[k].Type, &in[0].Null[k], counted ? &in[0].Length[k] : nullptr,
-                    sizeof(TRecord));
+        insert.Bind(std::to_string(k + 1), reinterpret_cast<uint8_t*>(&in[0]) + Fields[k].Offset, Fields[k].Size,
+                    Fields[k].Type, &in[0].Null[k], counted ? &in[0].Length[k] : nullptr, sizeof(TRecord));
     }
     ASSERT_EQ(insert.Execute(Count), 0) << S.ErrorText();
     EXPECT_EQ(insert.Attribute(oci::AttrRowCount), Count);
@@ -81,8 +81,7 @@ TEST_P(Direct, ArraysOfRecordsGoInAndComeBack) {
         for (int32_t status = 0; status == 0;) {
             uint32_t block = std::min(Count - fetched, fetched ? 60u : 25u);
             for (int k = 0; k < 8; ++k)
-                query.Define(uint32_t(k + 1),
-                             reinterpret_cast<uint8_t*>(&out[fetched % Count]) + Fields[k].Offset,
+                query.Define(uint32_t(k + 1), reinterpret_cast<uint8_t*>(&out[fetched % Count]) + Fields[k].Offset,
                              Fields[k].Size, Fields[k].Type, &out[fetched % Count].Null[k],
                              &out[fetched % Count].Length[k], sizeof(TRecord));
             status = query.Fetch(std::max(block, 1u));
@@ -139,8 +138,8 @@ TEST_P(Direct, ErrorsLeaveTheConnectionUsable) {
     EXPECT_EQ(twice.Execute(), -1);
     EXPECT_EQ(S.ErrorCode(), 1);
     void* bind;
-    EXPECT_EQ(S.Api.OCIBindByName(twice.Handle, &bind, S.Err, "x", 1, nullptr, 0, 1, nullptr, nullptr,
-                                  nullptr, 0, nullptr, 0),
+    EXPECT_EQ(S.Api.OCIBindByName(twice.Handle, &bind, S.Err, "x", 1, nullptr, 0, 1, nullptr, nullptr, nullptr, 0,
+                                  nullptr, 0),
               -1);
     EXPECT_EQ(S.ErrorText(), "ORA-01036: illegal variable name/number\n");
 
@@ -212,10 +211,9 @@ TEST_P(Direct, CursorsComeBackFromBlocks) {
 }
 
 TEST_P(Direct, ImplicitResultsAreFetchedLikeQueries) {
-    TDirectStatement block(
-        S,
-        "declare c sys_refcursor; begin open c for select 7 from dual; dbms_sql.return_result(c); "
-        "open c for select 'x' from dual; dbms_sql.return_result(c); end;");
+    TDirectStatement block(S,
+                           "declare c sys_refcursor; begin open c for select 7 from dual; dbms_sql.return_result(c); "
+                           "open c for select 'x' from dual; dbms_sql.return_result(c); end;");
     ASSERT_EQ(block.Execute(), 0) << S.ErrorText();
     ASSERT_EQ(block.Attribute(oci::AttrImplicitResultCount), 2u);
     void* result = nullptr;
@@ -223,16 +221,14 @@ TEST_P(Direct, ImplicitResultsAreFetchedLikeQueries) {
     ASSERT_EQ(S.Api.OCIStmtGetNextResult(block.Handle, S.Err, &result, &type, 0), 0);
     int32_t value = 0;
     void* define = nullptr;
-    S.Api.OCIDefineByPos(result, &define, S.Err, 1, &value, 4, oci::TypeInteger, nullptr, nullptr, nullptr,
-                         0);
+    S.Api.OCIDefineByPos(result, &define, S.Err, 1, &value, 4, oci::TypeInteger, nullptr, nullptr, nullptr, 0);
     EXPECT_GE(S.Api.OCIStmtFetch(result, S.Err, 1, 2, 0), 0) << S.ErrorText();
     EXPECT_EQ(value, 7);
 }
 
 TEST_P(Direct, ReturningFillsOneCellARow) {
     Run("create table r (id number, name varchar2(10))");
-    TDirectStatement insert(
-        S, "insert into r values (:id, 'n' || :ID) returning id * 2, name into :double, :name");
+    TDirectStatement insert(S, "insert into r values (:id, 'n' || :ID) returning id * 2, name into :double, :name");
     int32_t ids[3] = {1, 2, 3}, doubles[3] = {};
     char names[3][10] = {};
     insert.Bind("id", ids, 4, oci::TypeInteger, nullptr, nullptr, 4);
@@ -248,15 +244,13 @@ TEST_P(Direct, ProceduresAreDescribedAndTakeArrays) {
         "procedure put(a in names, n out number, b in out names); end;");
     Run("create package body pk as procedure put(a in names, n out number, b in out names) is begin "
         "n := a.count; b(1) := a(2); b(2) := a(1); end; end;");
-    void *describe = S.Handle(oci::HandleDescribe), *object = nullptr, *arguments = nullptr,
-         *argument = nullptr;
+    void *describe = S.Handle(oci::HandleDescribe), *object = nullptr, *arguments = nullptr, *argument = nullptr;
     std::string name = "pk.put";
     ASSERT_EQ(S.Api.OCIDescribeAny(S.Svc, S.Err, name.data(), uint32_t(name.size()), 1, 1, 0, describe), 0)
         << S.ErrorText();
     constexpr uint32_t AttrParam = 124, AttrListArguments = 108, AttrCount = 121, AttrIoMode = 213;
     S.Api.OCIAttrGet1(describe, oci::HandleDescribe, &object, nullptr, AttrParam, S.Err);
-    ASSERT_EQ(S.Api.OCIAttrGet1(object, oci::DescriptorParam, &arguments, nullptr, AttrListArguments, S.Err),
-              0);
+    ASSERT_EQ(S.Api.OCIAttrGet1(object, oci::DescriptorParam, &arguments, nullptr, AttrListArguments, S.Err), 0);
     uint16_t count = 0;
     S.Api.OCIAttrGet1(arguments, oci::DescriptorParam, &count, nullptr, AttrCount, S.Err);
     ASSERT_EQ(count, 3);
@@ -276,11 +270,9 @@ TEST_P(Direct, ProceduresAreDescribedAndTakeArrays) {
     int32_t n = 0;
     void* bind = nullptr;
     block.Bind("n", &n, 4, oci::TypeInteger);
-    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "a", 1, a, 11, 5, nullptr, nullptr, nullptr, 2, &used[0],
-                        0);
+    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "a", 1, a, 11, 5, nullptr, nullptr, nullptr, 2, &used[0], 0);
     S.Api.OCIBindArrayOfStruct(bind, S.Err, 11, 0, 0, 0);
-    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "b", 1, b, 11, 5, nullptr, nullptr, nullptr, 3, &used[1],
-                        0);
+    S.Api.OCIBindByName(block.Handle, &bind, S.Err, "b", 1, b, 11, 5, nullptr, nullptr, nullptr, 3, &used[1], 0);
     S.Api.OCIBindArrayOfStruct(bind, S.Err, 11, 0, 0, 0);
     ASSERT_EQ(block.Execute(), 0) << S.ErrorText();
     EXPECT_EQ(n, 2);
@@ -288,13 +280,13 @@ TEST_P(Direct, ProceduresAreDescribedAndTakeArrays) {
     EXPECT_STREQ(b[1], "one");
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Servers, Direct,
-    testing::Values(TServerKind{"Release11_1", {"--level", "11"}},
-                    TServerKind{"Release11_2", {"--level", "12"}},
-                    TServerKind{"Release19", {"--level", "18"}}, TServerKind{"Release23", {"--level", "25"}},
-                    TServerKind{"CutPackets", {"--cut", "7"}},
-                    TServerKind{"Encrypted", {"--encryption", "17", "--integrity", "5"}}),
-    [](const auto& info) { return std::string(info.param.Name); });
+INSTANTIATE_TEST_SUITE_P(Servers, Direct,
+                         testing::Values(TServerKind{"Release11_1", {"--level", "11"}},
+                                         TServerKind{"Release11_2", {"--level", "12"}},
+                                         TServerKind{"Release19", {"--level", "18"}},
+                                         TServerKind{"Release23", {"--level", "25"}},
+                                         TServerKind{"CutPackets", {"--cut", "7"}},
+                                         TServerKind{"Encrypted", {"--encryption", "17", "--integrity", "5"}}),
+                         [](const auto& info) { return std::string(info.param.Name); });
 
 }  // namespace lumaris

@@ -27,10 +27,9 @@ public:
         std::string address = server.Address(), user = server.User();
         Api.OCIServerAttach(Server, Err, address.data(), int32_t(address.size()), 0);
         Api.OCIAttrSet1(Svc, oci::HandleSvcCtx, Server, 0, oci::AttrServer, Err);
-        Api.OCIAttrSet1(Session, oci::HandleSession, user.data(), uint32_t(user.size()), oci::AttrUserName,
-                        Err);
-        Api.OCIAttrSet1(Session, oci::HandleSession, const_cast<char*>(password.data()),
-                        uint32_t(password.size()), oci::AttrPassword, Err);
+        Api.OCIAttrSet1(Session, oci::HandleSession, user.data(), uint32_t(user.size()), oci::AttrUserName, Err);
+        Api.OCIAttrSet1(Session, oci::HandleSession, const_cast<char*>(password.data()), uint32_t(password.size()),
+                        oci::AttrPassword, Err);
         LogonStatus = Api.OCISessionBegin(Svc, Err, Session, 1, 0);
     }
     ~TDirectSession() {
@@ -89,8 +88,7 @@ public:
     template <class T = uint32_t>
     T Attribute(uint32_t attribute) {
         T value{};
-        EXPECT_EQ(s_.Api.OCIAttrGet1(Handle, oci::HandleStmt, &value, nullptr, attribute, s_.Err), 0)
-            << s_.ErrorText();
+        EXPECT_EQ(s_.Api.OCIAttrGet1(Handle, oci::HandleStmt, &value, nullptr, attribute, s_.Err), 0) << s_.ErrorText();
         return value;
     }
     void SetPrefetch(uint32_t rows) {
@@ -101,17 +99,17 @@ public:
     void* Define(uint32_t position, void* value, int32_t size, uint16_t type, int16_t* indicator = nullptr,
                  uint16_t* length = nullptr, uint32_t skip = 0) {
         void* define = nullptr;
-        EXPECT_EQ(s_.Api.OCIDefineByPos(Handle, &define, s_.Err, position, value, size, type, indicator,
-                                        length, nullptr, 0),
-                  0);
+        EXPECT_EQ(
+            s_.Api.OCIDefineByPos(Handle, &define, s_.Err, position, value, size, type, indicator, length, nullptr, 0),
+            0);
         if (skip) s_.Api.OCIDefineArrayOfStruct(define, s_.Err, skip, skip, skip, 0);
         return define;
     }
     void* Bind(std::string_view name, void* value, int32_t size, uint16_t type, int16_t* indicator = nullptr,
                uint16_t* length = nullptr, uint32_t skip = 0) {
         void* bind = nullptr;
-        EXPECT_EQ(s_.Api.OCIBindByName(Handle, &bind, s_.Err, name.data(), int32_t(name.size()), value, size,
-                                       type, indicator, length, nullptr, 0, nullptr, 0),
+        EXPECT_EQ(s_.Api.OCIBindByName(Handle, &bind, s_.Err, name.data(), int32_t(name.size()), value, size, type,
+                                       indicator, length, nullptr, 0, nullptr, 0),
                   0)
             << s_.ErrorText();
         if (skip) s_.Api.OCIBindArrayOfStruct(bind, s_.Err, skip, skip, skip, 0);

@@ -17,13 +17,11 @@ TEST_P(Direct, LobsAreWrittenAndRead) {
     std::string text;
     for (int i = 0; i < 4000; ++i) text += "caf\xC3\xA9 ";
     uint32_t amount = uint32_t(text.size());
-    ASSERT_EQ(
-        S.Api.OCILobWrite(S.Svc, S.Err, clob, &amount, 1, text.data(), amount, 0, nullptr, nullptr, 0, 1), 0)
+    ASSERT_EQ(S.Api.OCILobWrite(S.Svc, S.Err, clob, &amount, 1, text.data(), amount, 0, nullptr, nullptr, 0, 1), 0)
         << S.ErrorText();
     EXPECT_EQ(amount, 20000u);  // characters
     amount = 300;
-    ASSERT_EQ(
-        S.Api.OCILobWrite(S.Svc, S.Err, blob, &amount, 1, text.data(), amount, 0, nullptr, nullptr, 0, 0), 0)
+    ASSERT_EQ(S.Api.OCILobWrite(S.Svc, S.Err, blob, &amount, 1, text.data(), amount, 0, nullptr, nullptr, 0, 0), 0)
         << S.ErrorText();
 
     uint32_t length = 0;
@@ -33,8 +31,7 @@ TEST_P(Direct, LobsAreWrittenAndRead) {
     char piece[7001];
     for (int32_t status = 99; status == 99;) {
         amount = 0;
-        status =
-            S.Api.OCILobRead(S.Svc, S.Err, clob, &amount, 1, piece, sizeof piece, nullptr, nullptr, 0, 1);
+        status = S.Api.OCILobRead(S.Svc, S.Err, clob, &amount, 1, piece, sizeof piece, nullptr, nullptr, 0, 1);
         ASSERT_GE(status, 0) << S.ErrorText();
         back.append(piece, amount);
     }
@@ -43,8 +40,7 @@ TEST_P(Direct, LobsAreWrittenAndRead) {
     ASSERT_EQ(S.Api.OCILobTrim(S.Svc, S.Err, clob, 4), 0) << S.ErrorText();
     char16_t wide[10] = {};
     amount = 10;
-    ASSERT_EQ(S.Api.OCILobRead(S.Svc, S.Err, clob, &amount, 2, wide, sizeof wide, nullptr, nullptr, 1000, 1),
-              0)
+    ASSERT_EQ(S.Api.OCILobRead(S.Svc, S.Err, clob, &amount, 2, wide, sizeof wide, nullptr, nullptr, 1000, 1), 0)
         << S.ErrorText();
     EXPECT_EQ(std::u16string(wide, amount), u"af\u00E9");
     S.Api.OCIDescriptorFree(clob, oci::DescriptorLob);
@@ -59,12 +55,12 @@ TEST_P(Direct, LobsThatCameWithTheRowNeedNoCall) {
     TDirectStatement query(S, "select c, b from p");
     void* lobs[3][2];
     int16_t indicators[3][2];
-    for (auto& row : lobs) for (void*& lob : row) lob = S.Descriptor(oci::DescriptorLob);
+    for (auto& row : lobs)
+        for (void*& lob : row) lob = S.Descriptor(oci::DescriptorLob);
     query.SetPrefetch(10);
     ASSERT_EQ(query.Execute(), 0) << S.ErrorText();
     for (uint32_t i = 0; i < 2; ++i) {
-        void* define =
-            query.Define(i + 1, &lobs[0][i], 8, i ? oci::TypeBlob : oci::TypeClob, &indicators[0][i]);
+        void* define = query.Define(i + 1, &lobs[0][i], 8, i ? oci::TypeBlob : oci::TypeClob, &indicators[0][i]);
         S.Api.OCIDefineArrayOfStruct(define, S.Err, 16, 4, 0, 0);
         uint16_t on = 1;
         uint32_t size = 1000;
@@ -83,18 +79,17 @@ TEST_P(Direct, LobsThatCameWithTheRowNeedNoCall) {
     amount = 100;
     ASSERT_EQ(S.Api.OCILobGetLength(S.Svc, S.Err, lobs[0][0], &length), 0) << S.ErrorText();
     EXPECT_EQ(length, 4u);
-    ASSERT_EQ(
-        S.Api.OCILobRead(S.Svc, S.Err, lobs[0][0], &amount, 1, data, sizeof data, nullptr, nullptr, 0, 1), 0)
+    ASSERT_EQ(S.Api.OCILobRead(S.Svc, S.Err, lobs[0][0], &amount, 1, data, sizeof data, nullptr, nullptr, 0, 1), 0)
         << S.ErrorText();
     EXPECT_EQ(std::string(data, amount), "caf\xC3\xA9");
     amount = 100;
-    ASSERT_EQ(
-        S.Api.OCILobRead(S.Svc, S.Err, lobs[0][1], &amount, 1, data, sizeof data, nullptr, nullptr, 0, 0), 0)
+    ASSERT_EQ(S.Api.OCILobRead(S.Svc, S.Err, lobs[0][1], &amount, 1, data, sizeof data, nullptr, nullptr, 0, 0), 0)
         << S.ErrorText();
     EXPECT_EQ(std::string(data, amount), "\x01\x02\xFF");
     ASSERT_EQ(S.Api.OCILobGetLength(S.Svc, S.Err, lobs[1][1], &length), 0) << S.ErrorText();
     EXPECT_EQ(length, 0u);
-    for (auto& row : lobs) for (void* lob : row) S.Api.OCIDescriptorFree(lob, oci::DescriptorLob);
+    for (auto& row : lobs)
+        for (void* lob : row) S.Api.OCIDescriptorFree(lob, oci::DescriptorLob);
 }
 
 TEST_P(Direct, TimesAndIntervalsKeepTheirZones) {
@@ -107,8 +102,7 @@ TEST_P(Direct, TimesAndIntervalsKeepTheirZones) {
     };
     const TCase cases[] = {
         {"timestamp '2024-07-01 12:30:00.5'", oci::DescriptorTimeStamp, oci::TypeTimeStamp, 12, 30, nullptr},
-        {"timestamp '2024-07-01 12:30:00.5 +05:30'", oci::DescriptorTimeStamp, oci::TypeTimeStamp, 12, 30,
-         nullptr},
+        {"timestamp '2024-07-01 12:30:00.5 +05:30'", oci::DescriptorTimeStamp, oci::TypeTimeStamp, 12, 30, nullptr},
         {"timestamp '2024-07-01 12:30:00.5 +05:30'", oci::DescriptorTimeStampTZ, oci::TypeTimeStampTZ, 12, 30,
          "+05:30"},
         {"timestamp '2024-07-01 12:30:00.5 -08:00'", oci::DescriptorTimeStampTZ, oci::TypeTimeStampTZ, 12, 30,
@@ -190,8 +184,8 @@ struct TPieces {
     uint32_t Length = 0;
     int16_t Null = 0;
 
-    static int32_t Give(void* context, void*, uint32_t, uint32_t, void** buffer, uint32_t* length,
-                        uint8_t* piece, void** indicator) {
+    static int32_t Give(void* context, void*, uint32_t, uint32_t, void** buffer, uint32_t* length, uint8_t* piece,
+                        void** indicator) {
         auto& p = *static_cast<TPieces*>(context);
         *length = uint32_t(std::min<size_t>(sizeof p.Buffer, p.Value.size() - p.Sent));
         *buffer = p.Value.data() + p.Sent;
@@ -200,8 +194,8 @@ struct TPieces {
         *indicator = &p.Null;
         return -24200;
     }
-    static int32_t Take(void* context, void*, uint32_t, void** buffer, uint32_t** length, uint8_t*,
-                        void** indicator, uint16_t**) {
+    static int32_t Take(void* context, void*, uint32_t, void** buffer, uint32_t** length, uint8_t*, void** indicator,
+                        uint16_t**) {
         auto& p = *static_cast<TPieces*>(context);
         p.Value.append(p.Buffer, p.Length);
         p.Length = sizeof p.Buffer;

@@ -26,15 +26,37 @@ TEST(Marshal, WritesValues) {
         {"UB4 zero", [](F& s) { s.WriteUB4(0); }, "00"},
         {"UB4 -1", [](F& s) { s.WriteUB4(uint32_t(-1)); }, "04FFFFFFFF"},
         {"UB2", [](F& s) { s.WriteUB2(873); }, "020369"},
-        {"UB2 little", [](F& s) { s.SetForms(F::FixedLittle, F::Variable); s.WriteUB2(873); }, "6903"},
-        {"fixed", [](F& s) { s.SetForms(F::FixedBig, F::FixedBig); s.WriteUB2(873); s.WriteUB4(873); }, "036900000369"},
+        {"UB2 little",
+         [](F& s) {
+             s.SetForms(F::FixedLittle, F::Variable);
+             s.WriteUB2(873);
+         },
+         "6903"},
+        {"fixed",
+         [](F& s) {
+             s.SetForms(F::FixedBig, F::FixedBig);
+             s.WriteUB2(873);
+             s.WriteUB4(873);
+         },
+         "036900000369"},
         {"CLR 0", [](F& s) { s.WriteCLR({}); }, "00"},
         {"CLR 252", [](F& s) { s.WriteCLR(TBytes(252, 7)); }, "FC" + Repeat("07", 252)},
         {"CLR 253", [](F& s) { s.WriteCLR(TBytes(253, 7)); }, "FEFD" + Repeat("07", 253) + "00"},
         {"CLR 600", [](F& s) { s.WriteCLR(TBytes(600, 7)); },
          "FEFF" + Repeat("07", 255) + "FF" + Repeat("07", 255) + "5A" + Repeat("07", 90) + "00"},
-        {"CLR without lengths", [](F& s) { s.SetShortLengths(false); s.WriteCLR(TBytes(10, 7)); }, Repeat("07", 10)},
-        {"length and bytes", [](F& s) { s.WriteUB4LenString("AB"); s.WriteUB4LenString(""); }, "01020241" "4200"},
+        {"CLR without lengths",
+         [](F& s) {
+             s.SetShortLengths(false);
+             s.WriteCLR(TBytes(10, 7));
+         },
+         Repeat("07", 10)},
+        {"length and bytes",
+         [](F& s) {
+             s.WriteUB4LenString("AB");
+             s.WriteUB4LenString("");
+         },
+         "01020241"
+         "4200"},
     };
     for (const TWritten& c : cases) {
         TTape tape;
@@ -58,24 +80,33 @@ TEST(Marshal, ReadsValues) {
         {"negative UB2", "8105", [](F& s) { return Format("%d", s.ReadSB2()); }, "-5"},
         {"long integer", "080102030405060708", [](F& s) { return Format("%d", s.ReadUB4()); }, "84281096"},
         {"SB4", "820100", [](F& s) { return Format("%d", s.ReadSB4Signed()); }, "-256"},
-        {"CLR short", "0341424300", [](F& s) {
+        {"CLR short", "0341424300",
+         [](F& s) {
              std::string text(AsText(s.ReadCLRBytes()));
              return text + Format("%d", s.ReadUB1());
-         }, "ABC0"},
-        {"CLR null", "FF00", [](F& s) { return Format("%d%d", s.ReadCLRBytes().size(), s.ReadCLRBytes().size()); }, "00"},
-        {"CLR cut to buffer", "FE034142430244450007", [](F& s) {
+         },
+         "ABC0"},
+        {"CLR null", "FF00", [](F& s) { return Format("%d%d", s.ReadCLRBytes().size(), s.ReadCLRBytes().size()); },
+         "00"},
+        {"CLR cut to buffer", "FE034142430244450007",
+         [](F& s) {
              char buffer[4];
              size_t count = s.ReadCLR(buffer, sizeof buffer);
              return std::string(buffer, count) + Format("%d", s.ReadUB1());
-         }, "ABCD7"},
-        {"empty length", "0007", [](F& s) {
+         },
+         "ABCD7"},
+        {"empty length", "0007",
+         [](F& s) {
              size_t size = s.ReadUB4LenBytes().size();
              return Format("%d%d", size, s.ReadUB1());
-         }, "07"},
-        {"zero-terminated", "41420007", [](F& s) {
+         },
+         "07"},
+        {"zero-terminated", "41420007",
+         [](F& s) {
              std::string text = s.ReadZText(50);
              return text + Format("%d", s.ReadUB1());
-         }, "AB7"},
+         },
+         "AB7"},
     };
     for (const auto& c : cases) {
         TBytes payload = FromHex(c.Input);
@@ -113,15 +144,28 @@ TEST(Marshal, RefusesWhatNoServerSends) {
         void (*Read)(TTtcStream&);
         int Code;
     } cases[] = {
-        {"packet type", "000C000014000000" "00000000", [](F& s) { s.ReadUB1(); }, 204},
+        {"packet type",
+         "000C000014000000"
+         "00000000",
+         [](F& s) { s.ReadUB1(); }, 204},
         {"packet longer than any", "9C40000006000000", [](F& s) { s.ReadUB1(); }, 203},
         {"packet shorter than its header", "0007000006000000", [](F& s) { s.ReadUB1(); }, 207},
         {"no data packet", "000B000002000000000000", [](F& s) { s.ReadUB1(); }, 205},
         {"end in the header", "000B0000", [](F& s) { s.ReadUB1(); }, 3113},
         {"end in the packet", "000B0000060000000000", [](F& s) { s.ReadUB1(); }, 3113},
         {"CLR 253", "000C0000060000000000FD00", [](F& s) { s.ReadCLRBytes(); }, 1},
-        {"integer of 9 bytes", "000C0000060000000000" "0900", [](F& s) { s.ReadUB4(); }, 1},
-        {"4 GB promised", "00110000060000000000" "04FFFFFFFF0101", [](F& s) { s.ReadUB4LenBytes(); s.ReadUB1(); }, 3113},
+        {"integer of 9 bytes",
+         "000C0000060000000000"
+         "0900",
+         [](F& s) { s.ReadUB4(); }, 1},
+        {"4 GB promised",
+         "00110000060000000000"
+         "04FFFFFFFF0101",
+         [](F& s) {
+             s.ReadUB4LenBytes();
+             s.ReadUB1();
+         },
+         3113},
     };
     for (const auto& c : cases) {
         TTape tape;
@@ -131,9 +175,7 @@ TEST(Marshal, RefusesWhatNoServerSends) {
         int code = 0;
         try {
             c.Read(connection);
-        } catch (const ENetError& e) {
-            code = e.Code();
-        } catch (const EDBError& e) {
+        } catch (const ENetError& e) { code = e.Code(); } catch (const EDBError& e) {
             code = e.Code();
         }
         EXPECT_EQ(code, c.Code) << c.Name;
@@ -172,7 +214,16 @@ TEST(Marshal, RefusesToWriteIntoAnUnreadReply) {
 const char BreakMarker[] = "000B00000C000000010001", ResetMarker[] = "000B00000C000000010002";
 
 TEST(Packets, AnswersBreaks) {
-    const std::string error1013 = "04" "00" "0203F5" "00000000", error1403 = "04" "00" "02057B" "00000000";
+    const std::string error1013 =
+                          "04"
+                          "00"
+                          "0203F5"
+                          "00000000",
+                      error1403 =
+                          "04"
+                          "00"
+                          "02057B"
+                          "00000000";
     struct {
         const char* Name;
         std::string Markers, Payload;
@@ -182,7 +233,8 @@ TEST(Packets, AnswersBreaks) {
         {"break, reset, error", std::string(BreakMarker) + ResetMarker, error1013, true, ResetMarker},
         {"reset alone", ResetMarker, error1013, true, ResetMarker},
         {"no data found is a normal reply", std::string(BreakMarker) + ResetMarker, error1403, false, ResetMarker},
-        {"rest of a reply is dropped", BreakMarker + Hex(DataPackets(TBytes(3, 9))) + ResetMarker, error1013, true, ResetMarker},
+        {"rest of a reply is dropped", BreakMarker + Hex(DataPackets(TBytes(3, 9))) + ResetMarker, error1013, true,
+         ResetMarker},
         {"other message", ResetMarker, "0900000000000000000000", false, ResetMarker},
     };
     for (const auto& c : cases)
@@ -202,8 +254,12 @@ TEST(Packets, AnswersBreaks) {
 }
 
 TEST(Packets, SendRoomLeavesSpaceForSealing) {
-    struct { size_t Digest; bool Cipher; size_t Room; } cases[] = {
-        {0, false, 8192}, {20, false, 8171}, {0, true, 8186}, {20, true, 8166}, {32, true, 8154}, {64, true, 8122}};
+    struct {
+        size_t Digest;
+        bool Cipher;
+        size_t Room;
+    } cases[] = {{0, false, 8192}, {20, false, 8171}, {0, true, 8186},
+                 {20, true, 8166}, {32, true, 8154},  {64, true, 8122}};
     for (const auto& c : cases) {
         TTape tape;
         TTapeConnection connection(tape);

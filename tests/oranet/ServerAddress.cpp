@@ -10,12 +10,16 @@ namespace {
 std::string Shown(const std::vector<TNetServerAddress>& addresses) {
     std::string text;
     for (const auto& a : addresses)
-        text += Format("%s %s %s %s|%s|%s|%s; ", a.Protocol, a.Host, a.Port, a.SID, a.ServiceName, a.Server, a.SSLServerCertDN);
+        text += Format("%s %s %s %s|%s|%s|%s; ", a.Protocol, a.Host, a.Port, a.SID, a.ServiceName, a.Server,
+                       a.SSLServerCertDN);
     return text;
 }
 
 TEST(ServerAddress, ReadsEveryForm) {
-    struct { const char* Text; const char* Expected; } cases[] = {
+    struct {
+        const char* Text;
+        const char* Expected;
+    } cases[] = {
         {"", "TCP localhost 1521 orcl|||; "},
         {" dbhost:1521/ORCLPDB ", "TCP dbhost 1521 |ORCLPDB||; "},
         {"tcps://dbhost:2484:X", "tcps dbhost 2484 X|||; "},
@@ -35,21 +39,21 @@ TEST(ServerAddress, ReadsEveryForm) {
 }
 
 TEST(ServerAddress, RefusesWhatItCannotResolve) {
-    for (const char* text : {"(", "(DESCRIPTION=(ADDRESS=(HOST=a)))x", "(ADDRESS=(HOST=a))", "(DESCRIPTION=(ADDRESS=(HOST=a))",
-                             "(DESCRIPTION)", "host)(SID=x):1521", "(DESCRIPTION=(A=x"})
+    for (const char* text :
+         {"(", "(DESCRIPTION=(ADDRESS=(HOST=a)))x", "(ADDRESS=(HOST=a))", "(DESCRIPTION=(ADDRESS=(HOST=a))",
+          "(DESCRIPTION)", "host)(SID=x):1521", "(DESCRIPTION=(A=x"})
         try {
             ParseServerAddress(text);
             ADD_FAILURE() << text;
-        } catch (const EDBError& e) {
-            EXPECT_EQ(e.Code(), 12154) << text;
-        }
+        } catch (const EDBError& e) { EXPECT_EQ(e.Code(), 12154) << text; }
     std::string deep;
     for (int i = 0; i < 100000; i++) deep += "(A=";
     EXPECT_THROW(ParseServerAddress(deep), EDBError);
 }
 
 TEST(ServerAddress, FindsValuesInListenerTexts) {
-    const char text[] = "(DESCRIPTION=(TMP=)(VSNNUM=186647552)(ERR=12514)(ERROR_STACK=(ERROR=(CODE=12514))))( host = db1 )";
+    const char text[] =
+        "(DESCRIPTION=(TMP=)(VSNNUM=186647552)(ERR=12514)(ERROR_STACK=(ERROR=(CODE=12514))))( host = db1 )";
     EXPECT_EQ(GetDescriptorValue(text, "ERR"), "12514");
     EXPECT_EQ(GetDescriptorValue(text, "HOST"), "db1");
     EXPECT_EQ(GetDescriptorValue(text, "PORT"), "");

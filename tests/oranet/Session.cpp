@@ -14,7 +14,8 @@ using namespace lumaris;
 namespace {
 
 struct TSession {
-    explicit TSession(const std::string& address, const std::string& user = "scott", const std::string& password = "tiger") {
+    explicit TSession(const std::string& address, const std::string& user = "scott",
+                      const std::string& password = "tiger") {
         Server.ServerString = address;
         Session.UserName = user;
         Session.Password = password;
@@ -40,7 +41,10 @@ using TOptions = std::vector<std::string>;
 
 // Whoever the server is and however it cuts its packets.
 TEST(Session, RunsFromLogonToLogoff) {
-    struct { TOptions Options; int Version; } cases[] = {
+    struct {
+        TOptions Options;
+        int Version;
+    } cases[] = {
         {{"--level", "11", "--verifier", "6949"}, 11107},
         {{"--level", "12", "--verifier", "6949"}, 11204},
         {{"--level", "13", "--services", "none"}, 12102},
@@ -74,7 +78,13 @@ TEST(Session, RunsFromLogonToLogoff) {
 }
 
 TEST(Session, RefusedLogons) {
-    struct { TOptions Options; const char* User; const char* Password; const char* Service; int Code; } cases[] = {
+    struct {
+        TOptions Options;
+        const char* User;
+        const char* Password;
+        const char* Service;
+        int Code;
+    } cases[] = {
         {{}, "scott", "lion", "orcl", 1017},
         {{"--plain-errors", "--counted-texts"}, "scott", "lion", "orcl", 1017},
         {{"--long-breaks"}, "scott", "lion", "orcl", 1017},
@@ -141,10 +151,10 @@ TEST(Session, PasswordChange) {
 }
 
 TEST(Session, BreakEndsAStatement) {
-    for (const TOptions& options : {TOptions{}, TOptions{"--long-breaks", "--cut", "2"},
-                                    TOptions{"--encryption", "17", "--integrity", "5"},
-                                    TOptions{"--encryption", "15", "--integrity", "4", "--cut", "9"},
-                                    TOptions{"--integrity", "6", "--long-breaks"}}) {
+    for (const TOptions& options :
+         {TOptions{}, TOptions{"--long-breaks", "--cut", "2"}, TOptions{"--encryption", "17", "--integrity", "5"},
+          TOptions{"--encryption", "15", "--integrity", "4", "--cut", "9"},
+          TOptions{"--integrity", "6", "--long-breaks"}}) {
         TStandIn server(options);
         TSession session(server.Address());
         ASSERT_EQ(session.Logon(), 0) << session.Error.ErrorText;

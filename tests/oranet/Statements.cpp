@@ -110,8 +110,7 @@ TEST(Statements, TheTextTellsTypeAndBinds) {
         {"create trigger t before insert on u begin :new.a := :old.a; end;", StmtCreate, "", ""},
         {"merge into t using u on (a = :a) when matched then delete;", StmtMerge, "a ",
          "merge into t using u on (a = :a) when matched then delete "},
-        {"select n'caf\xC3\xA9 \\ ''x''', m.n from m", StmtSelect, "",
-         "select U'caf\\00E9 \\005C ''x''', m.n from m"},
+        {"select n'caf\xC3\xA9 \\ ''x''', m.n from m", StmtSelect, "", "select U'caf\\00E9 \\005C ''x''', m.n from m"},
         {"grant select on t to u", StmtUnknown, "", ""},
     };
     TTapedSession session;
@@ -133,10 +132,8 @@ TEST(Statements, TheTextTellsTypeAndBinds) {
 // with an earlier reply; and packets end anywhere.
 TEST(Statements, RowsArriveInPacketsOfAnyLength) {
     constexpr std::string_view First = "06 00 00 00 00 00 00 00 07 02C12B 026162 07 00 026364";
-    constexpr std::string_view Second =
-        "06 00 00 00 00 00 00 00 15 0101 01 07 02C102 15 0101 02 07 0178 15 0101 00 07";
-    std::string first = std::string(First) + std::string(Good),
-                last = std::string(Second) + std::string(NoMore);
+    constexpr std::string_view Second = "06 00 00 00 00 00 00 00 15 0101 01 07 02C102 15 0101 02 07 0178 15 0101 00 07";
+    std::string first = std::string(First) + std::string(Good), last = std::string(Second) + std::string(NoMore);
     std::string executed = std::string(Described) + std::string(Good);
     for (bool ahead : {false, true}) {
         std::string withRows = std::string(Described) + first;
@@ -189,8 +186,8 @@ TEST(Statements, RowsBeforeAnErrorAreDelivered) {
 // Damaged replies end in an error, never in a crash; what has moved out of step closes the
 // connection. Run under AddressSanitizer.
 TEST(Statements, DamagedRepliesEndInErrors) {
-    std::string text = std::string(Described) + "06 00 00 00 00 00 00 00 07 02C12B 026162 07 00 026364" +
-                       std::string(NoMore);
+    std::string text =
+        std::string(Described) + "06 00 00 00 00 00 00 00 07 02C12B 026162 07 00 026364" + std::string(NoMore);
     const TBytes reply = FromHex(text);
     auto run = [](const TBytes& bytes) {
         TTapedSession session;
@@ -250,18 +247,21 @@ TEST(Statements, OldServersAreAskedInSeparateCalls) {
     };
     const std::string rows = "07 02C12B 00 026162 00 07 00 8101 026364 00";
     const TCase cases[] = {
-        {8, 9020,
+        {8,
+         9020,
          {"08 0105 09", "04 00 00 00 00 0105 00 03" ZEROS,
           "08 0102 02 00 0A 00 0116 00 00 00 00 00 00 00 01 00 0101 014E 00 00 "
           "01 00 00 00 0105 00 00 00 00 00 01 0105 01 00 0101 0154 00 00 09",
           "06 00 00 00 00 00 00 00" + rows + std::string(NoMore), "09"},
          "2 71 98 71 8 "},
-        {5, 7300,
+        {5,
+         7300,
          {"08 0105 09", "04 00 00 00 00 0105 00 03 000000000000000000000000000000",
           "08 0102 0101 02 00 0A 00 0116 00 00 01 01 0102 02 4E00 09",
           "08 0102 0101 01 00 00 00 0105 00 00 01 01 0102 02 5400 09",
           "06 00 00 00 00 00" + rows +
-              "04 0102 02057B 00 00 0105 00 03 000000000000000000000000000000 08 4F52412D3134300A", "09"},
+              "04 0102 02057B 00 00 0105 00 03 000000000000000000000000000000 08 4F52412D3134300A",
+          "09"},
          "2 71 43 43 71 8 "},
     };
     for (const TCase& item : cases) {
@@ -300,9 +300,13 @@ TEST(Statements, OldServersAskForTheValuesOfBlocks) {
         EXPECT_EQ(statement.Sql(), "begin insert into t values (:a) returning b into :b; end;");
         int32_t a = 1, b = 0;
         int16_t null = 0;
-        statement.BindByPos(nullptr, 1, {.DataType = TypeInteger, .Value = reinterpret_cast<uint8_t*>(&a), .ValueSize = 4});
-        statement.BindByPos(nullptr, 2, {.DataType = TypeInteger, .Value = reinterpret_cast<uint8_t*>(&b), .ValueSize = 4,
-                                         .Indicators = reinterpret_cast<uint8_t*>(&null)});
+        statement.BindByPos(nullptr, 1,
+                            {.DataType = TypeInteger, .Value = reinterpret_cast<uint8_t*>(&a), .ValueSize = 4});
+        statement.BindByPos(nullptr, 2,
+                            {.DataType = TypeInteger,
+                             .Value = reinterpret_cast<uint8_t*>(&b),
+                             .ValueSize = 4,
+                             .Indicators = reinterpret_cast<uint8_t*>(&null)});
         ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
         EXPECT_EQ(b, 42);
         ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
@@ -331,7 +335,9 @@ private:
                 case 's': Integer(value = in_.U8()); break;
                 case '2': Integer(value = in_.U16LE()); break;
                 case '4': Integer(value = in_.U32LE()); break;
-                case 'L': if (Copy("4") == 0) break; [[fallthrough]];
+                case 'L':
+                    if (Copy("4") == 0) break;
+                    [[fallthrough]];
                 case 'C': Raw(1), Raw(Bytes.back()); break;
             }
         }
@@ -354,12 +360,18 @@ private:
                 in_.Skip(6);
                 Copy("4");
                 uint32_t code = Copy("2");
-                Copy("2222112211" "42142" "41124" "L242");
+                Copy(
+                    "2222112211"
+                    "42142"
+                    "41124"
+                    "L242");
                 if (code) Copy("C");
                 break;
             }
             case 6: Copy("12442LL"); break;
-            case 7: for (uint32_t i = 0; i < columns_; ++i) Copy("C"); break;
+            case 7:
+                for (uint32_t i = 0; i < columns_; ++i) Copy("C");
+                break;
             case 8:
                 for (uint32_t count = Copy("2"); count > 0; --count) Copy("4");
                 Copy("2");  // of bytes; none were recorded
@@ -416,7 +428,8 @@ TEST(Statements, RepliesOfRecordedServersAreUnderstood) {
         {"begin dbms_output.disable; end;", "", "", 3},
         {"select attribute, scope, numeric_value, char_value, date_value from p",
          "ATTRIBUTE 1 240 240 0 0 1; SCOPE 1 240 240 0 0 1; NUMERIC_VALUE 2 22 0 15 2 1; CHAR_VALUE 1 240 240 0 0 1; "
-         "DATE_VALUE 12 1 0 0 0 1; ", "", 2},
+         "DATE_VALUE 12 1 0 0 0 1; ",
+         "", 2},
         {"select char_value from p", "CHAR_VALUE 1 240 240 0 0 1; ", "", 3},
         {"begin dbms_application_info.set_module(:1, null); end;", "", "", 2},
         {"select decode('A', 'A', '1', '2') from dual", "DECODE('A','A','1','2') 1 1 1 0 0 1; ", "1", 3},
@@ -437,7 +450,8 @@ TEST(Statements, RepliesOfRecordedServersAreUnderstood) {
         void* handle;
         for (uint32_t i = 1; statement.ParamGet(nullptr, &handle, i) == 0; ++i) {
             const TNetParam& c = *NetHandle<TNetParam>(handle);
-            columns += Format("%s %d %d %d %d %d %d; ", c.Name, c.DataType, c.DataSize, c.CharSize, c.Precision, c.Scale, c.Nullable);
+            columns += Format("%s %d %d %d %d %d %d; ", c.Name, c.DataType, c.DataSize, c.CharSize, c.Precision,
+                              c.Scale, c.Nullable);
         }
         EXPECT_EQ(columns, item.Columns);
         if (columns.empty()) continue;

@@ -41,9 +41,11 @@ TEST(Verifiers, Type6949AgreesWithARealServer) {
     // A recorded logon of release 11.1 with the password "openwall".
     TNetSessionKeys keys;
     keys.VerifierType = 6949;
-    keys.ServerSessionKey = "B7711CC7E805520CEAE8C1AC459F745639E6C9338F192F92204A9518B226ED39851C154CB384E4A58C444A6DF26146E4";
+    keys.ServerSessionKey =
+        "B7711CC7E805520CEAE8C1AC459F745639E6C9338F192F92204A9518B226ED39851C154CB384E4A58C444A6DF26146E4";
     keys.VerifierData = "3D14D54520BC9E6511F4";
-    std::string clientKey = "EF74D950CC4BD56F9F6929D1D21D2A93F8CCDE8E5B0DF7AF44B1FE544E7316A4F9EFF63A58E9176C3FD39398922C74CA";
+    std::string clientKey =
+        "EF74D950CC4BD56F9F6929D1D21D2A93F8CCDE8E5B0DF7AF44B1FE544E7316A4F9EFF63A58E9176C3FD39398922C74CA";
 
     // The client's key as it was before it was encrypted: SHA-1 of password and salt.
     TBytes passwordKey = THash_SHA1().ComputeHash(FromHex(Hex(AsBytes("openwall")) + keys.VerifierData));
@@ -53,7 +55,8 @@ TEST(Verifiers, Type6949AgreesWithARealServer) {
     MakeSessionKeys(keys, "", "openwall", plain);
     EXPECT_EQ(keys.EncryptedClientSessionKey, clientKey);
 
-    TBytes password = AesCbc(keys.CombinedKey, FromHex("76B803FA4089EE4074C1E5447953BDC944CE4016AB144E23FD82BDACDCD98B69"), true);
+    TBytes password =
+        AesCbc(keys.CombinedKey, FromHex("76B803FA4089EE4074C1E5447953BDC944CE4016AB144E23FD82BDACDCD98B69"), true);
     EXPECT_EQ(AsText(TByteView(password).subspan(16)), "openwall\x08\x08\x08\x08\x08\x08\x08\x08");
 }
 
@@ -74,7 +77,11 @@ TEST(Verifiers, DesPasswordEndsWithItsPadCount) {
 }
 
 TEST(Verifiers, RefusesImpossibleKeys) {
-    struct { int Type; const char* Key; const char* Salt; } cases[] = {
+    struct {
+        int Type;
+        const char* Key;
+        const char* Salt;
+    } cases[] = {
         {6949, "00112233445566778899AABBCCDDEEFF00112233", ""},  // no whole block: default key
         {18453, "zz112233445566778899AABBCCDDEEFF00112233", ""},
         {1, "00112233445566778899AABBCCDDEEFF00112233445566778899AABBCCDDEEFF", ""},
@@ -94,7 +101,8 @@ TEST(Verifiers, RefusesImpossibleKeys) {
 TEST(Verifiers, AnyWrongPasswordIsSent) {
     TNetSessionKeys keys;
     keys.VerifierType = 6949;
-    keys.ServerSessionKey = "B7711CC7E805520CEAE8C1AC459F745639E6C9338F192F92204A9518B226ED39851C154CB384E4A58C444A6DF26146E4";
+    keys.ServerSessionKey =
+        "B7711CC7E805520CEAE8C1AC459F745639E6C9338F192F92204A9518B226ED39851C154CB384E4A58C444A6DF26146E4";
     keys.VerifierData = "3D14D54520BC9E6511F4";
     for (int i = 0; i < 1000; i++) EXPECT_NO_THROW(MakeSessionKeys(keys, "", std::to_string(i), {})) << i;
 }

@@ -13,7 +13,9 @@ inline TBytes FromHex(std::string_view text) {
     TBytes bytes;
     int high = -1;
     for (char c : text) {
-        int digit = c >= '0' && c <= '9' ? c - '0' : AsciiUpper(c) >= 'A' && AsciiUpper(c) <= 'F' ? AsciiUpper(c) - 'A' + 10 : -1;
+        int digit = c >= '0' && c <= '9'                           ? c - '0'
+                    : AsciiUpper(c) >= 'A' && AsciiUpper(c) <= 'F' ? AsciiUpper(c) - 'A' + 10
+                                                                   : -1;
         if (digit < 0) continue;
         if (high < 0) {
             high = digit;

@@ -20,9 +20,7 @@ std::string Hex(TByteView bytes) { return ToHex(bytes.data(), bytes.size()); }
 std::string ErrorOf(auto&& action) {
     try {
         action();
-    } catch (const EConvertError& error) {
-        return error.what();
-    }
+    } catch (const EConvertError& error) { return error.what(); }
     return "";
 }
 
@@ -43,7 +41,13 @@ TEST(DateTime, AgreesWithPythonDates) {
         TBytes date = FromHex(row[1]);
         std::vector<int> part;
         for (size_t i = 2; i < row.size(); ++i) part.push_back(std::stoi(row[i]));
-        TSQLTimeStamp expected{int16_t(part[1]), uint16_t(part[2]), uint16_t(part[3]), uint16_t(part[4]), uint16_t(part[5]), uint16_t(part[6]), 0};
+        TSQLTimeStamp expected{int16_t(part[1]),
+                               uint16_t(part[2]),
+                               uint16_t(part[3]),
+                               uint16_t(part[4]),
+                               uint16_t(part[5]),
+                               uint16_t(part[6]),
+                               0};
         ASSERT_EQ(OraDateToSQLTimeStamp(date), expected);
         ASSERT_EQ(Hex(SQLTimeStampToOraDate(expected)), Hex(date));
 
@@ -86,12 +90,19 @@ TEST(DateTime, ALeftOutHourCountsWithTheOffsetBeforeTheChange) {
 TEST(DateTime, RefusesWhatIsNoDate) {
     const char* date = "Invalid argument to date encode";
     const char* time = "Invalid argument to time encode";
-    const std::pair<TBytes, const char*> cases[] = {
-        {{120, 124, 2, 29, 1, 1, 1}, ""},   {{120, 123, 2, 29, 1, 1, 1}, date}, {{119, 100, 2, 29, 1, 1, 1}, date},
-        {{100, 56, 3, 15, 1, 1, 1}, date},  {{120, 124, 13, 1, 1, 1, 1}, date}, {{120, 124, 2, 29, 0, 1, 1}, time},
-        {{120, 124, 2, 29, 25, 1, 1}, time}, {{120, 124, 2, 29, 1, 1, 61}, time}, {{120, 124, 2}, date}, {{}, date},
-        {{120, 124, 2, 29, 1, 1, 1, 255, 0, 0, 0}, time}};
-    for (auto& [bytes, message] : cases) EXPECT_EQ(ErrorOf([&] { OraDateToSQLTimeStamp(bytes); }), message) << Hex(bytes);
+    const std::pair<TBytes, const char*> cases[] = {{{120, 124, 2, 29, 1, 1, 1}, ""},
+                                                    {{120, 123, 2, 29, 1, 1, 1}, date},
+                                                    {{119, 100, 2, 29, 1, 1, 1}, date},
+                                                    {{100, 56, 3, 15, 1, 1, 1}, date},
+                                                    {{120, 124, 13, 1, 1, 1, 1}, date},
+                                                    {{120, 124, 2, 29, 0, 1, 1}, time},
+                                                    {{120, 124, 2, 29, 25, 1, 1}, time},
+                                                    {{120, 124, 2, 29, 1, 1, 61}, time},
+                                                    {{120, 124, 2}, date},
+                                                    {{}, date},
+                                                    {{120, 124, 2, 29, 1, 1, 1, 255, 0, 0, 0}, time}};
+    for (auto& [bytes, message] : cases)
+        EXPECT_EQ(ErrorOf([&] { OraDateToSQLTimeStamp(bytes); }), message) << Hex(bytes);
 
     std::mt19937 random(9);
     for (int i = 0; i < 200000; ++i) {
@@ -99,8 +110,7 @@ TEST(DateTime, RefusesWhatIsNoDate) {
         for (uint8_t& byte : bytes) byte = uint8_t(random());
         try {
             OraDateToSQLTimeStampOffset(bytes);
-        } catch (const EConvertError&) {
-        }
+        } catch (const EConvertError&) {}
         TOCIDateTime value(dtTimeStampTZ);
         try {
             value.SetBytes(bytes);
@@ -108,8 +118,7 @@ TEST(DateTime, RefusesWhatIsNoDate) {
             value.SetTime(1, 2, 3, 4);
             AddZoneToDateTimeBytes(bytes, GetZoneInfo(bytes), 30);
             TimeStampTZToUTC(bytes, i & 1);
-        } catch (const EConvertError&) {
-        }
+        } catch (const EConvertError&) {}
     }
 }
 
@@ -172,10 +181,19 @@ TEST(OCIDateTime, SpeaksOfTheWallTimeAndKeepsUtc) {
 }
 
 TEST(OCIDateTime, ChecksItsFields) {
-    const struct { int Year, Month, Day, Hour; uint16_t Faults; } cases[] = {
-        {2024, 2, 29, 0, 0}, {2023, 2, 29, 0, dfDay}, {1900, 2, 29, 0, dfDay}, {2024, 13, 1, 0, dfMonth},
-        {2024, 0, 1, 0, dfMonth | dfMonthBelow}, {2024, 1, 0, 0, dfDay | dfDayBelow}, {2024, 1, 1, 24, dfHour},
-        {-4712, 1, 1, 0, 0}, {-4713, 1, 1, 0, dfYear | dfYearBelow}, {0, 1, 1, 0, dfYearZero}};
+    const struct {
+        int Year, Month, Day, Hour;
+        uint16_t Faults;
+    } cases[] = {{2024, 2, 29, 0, 0},
+                 {2023, 2, 29, 0, dfDay},
+                 {1900, 2, 29, 0, dfDay},
+                 {2024, 13, 1, 0, dfMonth},
+                 {2024, 0, 1, 0, dfMonth | dfMonthBelow},
+                 {2024, 1, 0, 0, dfDay | dfDayBelow},
+                 {2024, 1, 1, 24, dfHour},
+                 {-4712, 1, 1, 0, 0},
+                 {-4713, 1, 1, 0, dfYear | dfYearBelow},
+                 {0, 1, 1, 0, dfYearZero}};
     for (auto& item : cases) {
         TOCIDateTime value(dtTimeStamp);
         value.Construct(item.Year, item.Month, item.Day, item.Hour, 0, 0, 0);
@@ -187,7 +205,8 @@ TEST(OCIDateTime, ReadsZoneTexts) {
     const std::pair<const char*, int> good[] = {{"+02:00", 120}, {"-00:30", -30}, {"+0:-30", -30}, {"-5:+30", -330},
                                                 {"+5:+30", 330}, {"14:00", 840},  {"-12:59", -779}};
     for (auto& [text, minutes] : good) EXPECT_EQ(ParseZoneOffset(text), minutes) << text;
-    const std::pair<const char*, const char*> bad[] = {{"Europe/Berlin", "ORA-01858"}, {"+15:00", "ORA-01874"}, {"-13:00", "ORA-01874"},
-                                                       {"+14:01", "ORA-01874"}, {"+05", "ORA-01821"}, {"+05:60", "ORA-01875"}, {"", "ORA-01858"}};
+    const std::pair<const char*, const char*> bad[] = {
+        {"Europe/Berlin", "ORA-01858"}, {"+15:00", "ORA-01874"}, {"-13:00", "ORA-01874"}, {"+14:01", "ORA-01874"},
+        {"+05", "ORA-01821"},           {"+05:60", "ORA-01875"}, {"", "ORA-01858"}};
     for (auto& [text, code] : bad) EXPECT_EQ(ErrorOf([&] { ParseZoneOffset(text); }).substr(0, 9), code) << text;
 }

@@ -14,14 +14,16 @@ std::string Hex(const TOCIInterval& value) { return ToHex(value.Bytes().data(), 
 }  // namespace
 
 TEST(Interval, TextAndBytesAgree) {
-    const struct { int Type; const char *Text, *Bytes, *Again; } cases[] = {
-        {itYearToMonth, "1-6", "8000000142", "+01-06"},
-        {itYearToMonth, " -1-6", "7FFFFFFF36", "-01-06"},
-        {itYearToMonth, "-0-6", "8000000036", "-00-06"},
-        {itYearToMonth, "0-0", "800000003C", "+00-00"},
-        {itDayToSecond, "3 04:05:06.5", "800000034041429DCD6500", "+03 04:05:06.500000"},
-        {itDayToSecond, "-3 4:5:6.0000000019", "7FFFFFFD3837367FFFFFFF", "-03 04:05:06.000000"},
-        {itDayToSecond, "+ 0 00:00:00.0", "800000003C3C3C80000000", "+00 00:00:00.000000"}};
+    const struct {
+        int Type;
+        const char *Text, *Bytes, *Again;
+    } cases[] = {{itYearToMonth, "1-6", "8000000142", "+01-06"},
+                 {itYearToMonth, " -1-6", "7FFFFFFF36", "-01-06"},
+                 {itYearToMonth, "-0-6", "8000000036", "-00-06"},
+                 {itYearToMonth, "0-0", "800000003C", "+00-00"},
+                 {itDayToSecond, "3 04:05:06.5", "800000034041429DCD6500", "+03 04:05:06.500000"},
+                 {itDayToSecond, "-3 4:5:6.0000000019", "7FFFFFFD3837367FFFFFFF", "-03 04:05:06.000000"},
+                 {itDayToSecond, "+ 0 00:00:00.0", "800000003C3C3C80000000", "+00 00:00:00.000000"}};
     for (auto& item : cases) {
         TOCIInterval value(item.Type);
         value.FromText(item.Text);
@@ -32,29 +34,35 @@ TEST(Interval, TextAndBytesAgree) {
 }
 
 TEST(Interval, AFailedParseLeavesTheValue) {
-    const struct { int Type; const char *Text, *Code; } cases[] = {
-        {itYearToMonth, "1-12", "ORA-01843"}, {itYearToMonth, "100-0", "ORA-01873"}, {itYearToMonth, "99999999999-0", "ORA-01873"},
-        {itYearToMonth, "1", "ORA-01867"}, {itYearToMonth, "1-6 ", "ORA-01867"}, {itYearToMonth, "", "ORA-01867"},
-        {itDayToSecond, "1 25:00:00.0", "ORA-01850"}, {itDayToSecond, "1 02:60:00.0", "ORA-01851"},
-        {itDayToSecond, "1 02:00:60.0", "ORA-01852"}, {itDayToSecond, "1 02:03", "ORA-01867"}, {itDayToSecond, "1 02:03:04.", "ORA-01867"}};
+    const struct {
+        int Type;
+        const char *Text, *Code;
+    } cases[] = {{itYearToMonth, "1-12", "ORA-01843"},          {itYearToMonth, "100-0", "ORA-01873"},
+                 {itYearToMonth, "99999999999-0", "ORA-01873"}, {itYearToMonth, "1", "ORA-01867"},
+                 {itYearToMonth, "1-6 ", "ORA-01867"},          {itYearToMonth, "", "ORA-01867"},
+                 {itDayToSecond, "1 25:00:00.0", "ORA-01850"},  {itDayToSecond, "1 02:60:00.0", "ORA-01851"},
+                 {itDayToSecond, "1 02:00:60.0", "ORA-01852"},  {itDayToSecond, "1 02:03", "ORA-01867"},
+                 {itDayToSecond, "1 02:03:04.", "ORA-01867"}};
     for (auto& item : cases) {
         TOCIInterval value(item.Type);
         value.SetDaySecond(1, 1, 0, 0, 0);
         std::string before = Hex(value), code;
         try {
             value.FromText(item.Text);
-        } catch (const EConvertError& error) {
-            code = std::string(error.what()).substr(0, 9);
-        }
+        } catch (const EConvertError& error) { code = std::string(error.what()).substr(0, 9); }
         EXPECT_EQ(code, item.Code) << item.Text;
         EXPECT_EQ(Hex(value), before);
     }
 }
 
 TEST(Interval, ChecksRangesAndSigns) {
-    const struct { int32_t Days, Hours, Minutes, Seconds, Nanoseconds; uint16_t Faults; } cases[] = {
-        {99, 23, 59, 59, 999999999, 0}, {-99, -23, 0, 0, -1, 0}, {100, 0, 0, 0, 0, ifDay}, {-100, 0, 0, 0, 0, ifDay | ifDayBelow},
-        {0, 30, 0, 0, 0, ifHour}, {1, -1, 0, 0, 0, ifHour}, {0, -1, 5, 0, 0, ifMinute}, {1, 0, 0, 60, -1, ifSecond | ifFraction}};
+    const struct {
+        int32_t Days, Hours, Minutes, Seconds, Nanoseconds;
+        uint16_t Faults;
+    } cases[] = {{99, 23, 59, 59, 999999999, 0}, {-99, -23, 0, 0, -1, 0},
+                 {100, 0, 0, 0, 0, ifDay},       {-100, 0, 0, 0, 0, ifDay | ifDayBelow},
+                 {0, 30, 0, 0, 0, ifHour},       {1, -1, 0, 0, 0, ifHour},
+                 {0, -1, 5, 0, 0, ifMinute},     {1, 0, 0, 60, -1, ifSecond | ifFraction}};
     for (auto& item : cases) {
         TOCIInterval value(itDayToSecond);
         value.SetDaySecond(item.Days, item.Hours, item.Minutes, item.Seconds, item.Nanoseconds);

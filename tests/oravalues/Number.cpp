@@ -21,9 +21,7 @@ std::string Hex(TByteView number) { return ToHex(number.data(), number.size()); 
 std::string ErrorOf(auto&& action) {
     try {
         action();
-    } catch (const EConvertError& error) {
-        return error.what();
-    }
+    } catch (const EConvertError& error) { return error.what(); }
     return "";
 }
 
@@ -45,9 +43,7 @@ TEST(Number, AgreesWithPythonDecimals) {
         } else {
             ASSERT_EQ(std::to_string(integer), row[2]);
             ASSERT_EQ(fit, row[3] == "1" ? TNumberFit::Truncated : TNumberFit::Exact);
-            if (fit == TNumberFit::Exact) {
-                ASSERT_EQ(Hex(TOCINumber::FromInt(integer)), Hex(number));
-            }
+            if (fit == TNumberFit::Exact) { ASSERT_EQ(Hex(TOCINumber::FromInt(integer)), Hex(number)); }
         }
         ASSERT_EQ(TOCINumber::ToReal(number), std::strtod(row[4].c_str(), nullptr));
         size_t point = text.find('.'), digits = text.size() - (text[0] == '-') - (point != text.npos);
@@ -77,9 +73,10 @@ TEST(Number, BytesStandInTheOrderOfValues) {
 
 TEST(Number, DoublesKeepTheirShortestDecimal) {
     const std::pair<double, const char*> cases[] = {
-        {0.1, "C00B"}, {-1, "3E6466"}, {123.456, "C202182E3D"}, {1.0 / 3, "C02222222222222222"}, {1e28, "CF02"},
-        {-0.0, "80"}, {INFINITY, "FF65"}, {-INFINITY, "00"}, {1e-131, "80"}, {-5e-324, "80"}, {1e-130, "8002"},
-        {71798128844295.9, "C74850521D552B605B"}, {0.1 + 0.2, "C01F"}};
+        {0.1, "C00B"},      {-1, "3E6466"},  {123.456, "C202182E3D"}, {1.0 / 3, "C02222222222222222"},
+        {1e28, "CF02"},     {-0.0, "80"},    {INFINITY, "FF65"},      {-INFINITY, "00"},
+        {1e-131, "80"},     {-5e-324, "80"}, {1e-130, "8002"},        {71798128844295.9, "C74850521D552B605B"},
+        {0.1 + 0.2, "C01F"}};
     for (auto& [value, hex] : cases) EXPECT_EQ(Hex(TOCINumber::FromReal(value)), hex) << value;
     EXPECT_EQ(ErrorOf([] { TOCINumber::FromReal(1e126); }), "ORA-01426: numeric overflow");
     EXPECT_EQ(ErrorOf([] { TOCINumber::FromReal(NAN); }), "'NaN' is not a valid Oracle Number value");
@@ -99,19 +96,22 @@ TEST(Number, DoublesKeepTheirShortestDecimal) {
 }
 
 TEST(Number, ReadsTextAndRefusesGarbage) {
-    const char* good[][2] = {{"  -12.50", "3E593366"}, {".5", "C033"}, {"0.00", "80"}, {"-0", "80"}, {"+7 ", "C108"},
-                             {"1E5", "C30B"}, {"-2.5e-3", "404C66"}, {"5.", "C106"}, {"1e-9999999999", "80"}};
+    const char* good[][2] = {{"  -12.50", "3E593366"}, {".5", "C033"},  {"0.00", "80"},        {"-0", "80"},
+                             {"+7 ", "C108"},          {"1E5", "C30B"}, {"-2.5e-3", "404C66"}, {"5.", "C106"},
+                             {"1e-9999999999", "80"}};
     for (auto& [text, hex] : good) EXPECT_EQ(Hex(TOCINumber::FromText(text)), hex) << text;
     for (const char* text : {"", " ", "-", ".", "abc", "1x2", "12x", "1.2.3", "7 5", "5E", "5E+", "--1", "1e5x",
                              "12345678901234567890123456789012345678901"})
-        EXPECT_EQ(ErrorOf([&] { TOCINumber::FromText(text); }), Format("'%s' is not a valid Oracle Number value", text));
+        EXPECT_EQ(ErrorOf([&] { TOCINumber::FromText(text); }),
+                  Format("'%s' is not a valid Oracle Number value", text));
     EXPECT_EQ(ErrorOf([] { TOCINumber::FromText("1e126"); }), "ORA-01426: numeric overflow");
 }
 
 TEST(Number, RefusesDamagedBytes) {
     int64_t integer = 5;
     TBcd bcd;
-    for (TBytes bytes : {TBytes{}, TBytes(22, 0xC1), TBytes{0xC1}, TBytes{0xC1, 0}, TBytes{0xC1, 102}, TBytes{0x3E, 1}, TBytes{0x3E, 102}}) {
+    for (TBytes bytes : {TBytes{}, TBytes(22, 0xC1), TBytes{0xC1}, TBytes{0xC1, 0}, TBytes{0xC1, 102}, TBytes{0x3E, 1},
+                         TBytes{0x3E, 102}}) {
         SCOPED_TRACE(Hex(bytes));
         EXPECT_THROW(TOCINumber::ToInt(bytes, integer), EConvertError);
         EXPECT_THROW(TOCINumber::ToReal(bytes), EConvertError);
@@ -120,21 +120,24 @@ TEST(Number, RefusesDamagedBytes) {
     }
     uint8_t cell[22] = {22};
     EXPECT_THROW(OCINumberBytes(cell), EConvertError);
-    EXPECT_EQ(ErrorOf([] { TOCINumber::ToInt(TBytes{0xFF, 101}); }), "ORA-01455: converting column overflows integer datatype");
+    EXPECT_EQ(ErrorOf([] {
+                  TOCINumber::ToInt(TBytes{0xFF, 101});
+              }),
+              "ORA-01455: converting column overflows integer datatype");
     EXPECT_EQ(ErrorOf([] { TOCINumber::ToBCD(TBytes{0}); }), "Cannot convert to Number to BCD");
 
     std::mt19937 random(5);
     for (int i = 0; i < 200000; ++i) {
         TBytes bytes(random() % 24);
         for (uint8_t& byte : bytes) byte = uint8_t(random());
-        for (uint8_t& byte : bytes) if (i & 1 && &byte != bytes.data()) byte = uint8_t(byte % 100 + 1);
+        for (uint8_t& byte : bytes)
+            if (i & 1 && &byte != bytes.data()) byte = uint8_t(byte % 100 + 1);
         char text[TOCINumber::MaxTextSize];
         try {
             TOCINumber::ToInt(bytes, integer);
             TOCINumber::ToReal(bytes);
             ASSERT_LE(TOCINumber::ToText(bytes, text), sizeof text);
             TOCINumber::ToBCD(bytes);
-        } catch (const EConvertError&) {
-        }
+        } catch (const EConvertError&) {}
     }
 }

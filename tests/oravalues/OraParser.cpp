@@ -23,7 +23,7 @@ TLexems ReadAll(TParser& parser) {
 TEST(OraParser, ReadsQuotesAndKeywords) {
     TOraParser parser("merge into t$1 q'[it's :x]' := :y \"a b\"");
     TLexems expected{{kwMerge, "MERGE"}, {kwInto, "INTO"}, {lcIdent, "t$1"}, {lcString, "it's :x"}, {scColon, ":"},
-                     {scEqual, "="}, {scColon, ":"}, {lcIdent, "y"}, {lcIdent, "\"a b\""}};
+                     {scEqual, "="},     {scColon, ":"},   {lcIdent, "y"},   {lcIdent, "\"a b\""}};
     EXPECT_EQ(ReadAll(parser), expected);
     EXPECT_TRUE(parser.IsFunctionOrConst("SYSDATE"));
     EXPECT_FALSE(parser.IsFunctionOrConst("sysdate"));
@@ -31,7 +31,8 @@ TEST(OraParser, ReadsQuotesAndKeywords) {
 }
 
 TEST(OraParser, AWrappedBodyIsOneString) {
-    const std::string head = "CREATE OR REPLACE PACKAGE BODY x WRAPPED", body = "\na000000\n:b/c\n/d\n'8 /\n/ \n", rest = "DROP";
+    const std::string head = "CREATE OR REPLACE PACKAGE BODY x WRAPPED", body = "\na000000\n:b/c\n/d\n'8 /\n/ \n",
+                      rest = "DROP";
     TOraParser parser(head + body + rest);
     for (int round = 0; round < 2; ++round, parser.ToBegin()) {
         EXPECT_EQ(parser.ToLexem(kwWrapped), kwWrapped);
@@ -52,7 +53,8 @@ TEST(OraParser, AColumnNamedWrappedHidesNothing) {
 TEST(TNSParser, SkipsCommentsOfDescriptors) {
     TTNSParser parser("(HOST=db-1) # (old)\n(PORT=1521)");
     parser.OmitComment = true;
-    TLexems expected{{scOpenBracket, "("}, {lcIdent, "HOST"}, {scEqual, "="}, {lcIdent, "db"}, {scMinus, "-"}, {lcNumber, "1"}, {scCloseBracket, ")"},
-                     {scOpenBracket, "("}, {lcIdent, "PORT"}, {scEqual, "="}, {lcNumber, "1521"}, {scCloseBracket, ")"}};
+    TLexems expected{{scOpenBracket, "("}, {lcIdent, "HOST"}, {scEqual, "="},        {lcIdent, "db"},
+                     {scMinus, "-"},       {lcNumber, "1"},   {scCloseBracket, ")"}, {scOpenBracket, "("},
+                     {lcIdent, "PORT"},    {scEqual, "="},    {lcNumber, "1521"},    {scCloseBracket, ")"}};
     EXPECT_EQ(ReadAll(parser), expected);
 }

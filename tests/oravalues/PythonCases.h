@@ -33,7 +33,8 @@ inline const TPythonCases& PythonCases(const std::string& script) {
 
 inline TBytes FromHex(std::string_view hex) {
     TBytes bytes;
-    for (size_t i = 0; i + 1 < hex.size(); i += 2) bytes.push_back(uint8_t(std::stoul(std::string(hex.substr(i, 2)), nullptr, 16)));
+    for (size_t i = 0; i + 1 < hex.size(); i += 2)
+        bytes.push_back(uint8_t(std::stoul(std::string(hex.substr(i, 2)), nullptr, 16)));
     return bytes;
 }
 

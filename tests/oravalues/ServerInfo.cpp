@@ -8,19 +8,20 @@
 using namespace lumaris;
 
 TEST(ServerInfo, ReadsAndWritesItsParts) {
-    const struct { const char *Text, *Protocol, *Host, *Port, *SID, *Service, *Again; } cases[] = {
-        {"dbhost", "", "dbhost", "", "", "", "dbhost"},
-        {"dbhost:1522", "", "dbhost", "1522", "", "", "dbhost:1522"},
-        {"dbhost:1522:ORCL", "", "dbhost", "1522", "ORCL", "", "dbhost:1522:ORCL"},
-        {"dbhost:1522/sales.example", "", "dbhost", "1522", "", "sales.example", "dbhost:1522/sales.example"},
-        {"dbhost/sales", "", "dbhost", "", "", "sales", "dbhost:1521/sales"},
-        {"dbhost:1522:sn=sales", "", "dbhost", "1522", "", "sales", "dbhost:1522/sales"},
-        {"dbhost:1522:SID=x", "", "dbhost", "1522", "x", "", "dbhost:1522:x"},
-        {"dbhost:SID=x", "", "dbhost", "SID=x", "", "", "dbhost:SID=x"},
-        {"tcps://dbhost:2484/sales", "tcps", "dbhost", "2484", "", "sales", "tcps://dbhost:2484/sales"},
-        {"[::1]", "", "::1", "", "", "", "[::1]"},
-        {"[fe80::1]:1522/sales", "", "fe80::1", "1522", "", "sales", "[fe80::1]:1522/sales"},
-        {"", "", "", "", "", "", ""}};
+    const struct {
+        const char *Text, *Protocol, *Host, *Port, *SID, *Service, *Again;
+    } cases[] = {{"dbhost", "", "dbhost", "", "", "", "dbhost"},
+                 {"dbhost:1522", "", "dbhost", "1522", "", "", "dbhost:1522"},
+                 {"dbhost:1522:ORCL", "", "dbhost", "1522", "ORCL", "", "dbhost:1522:ORCL"},
+                 {"dbhost:1522/sales.example", "", "dbhost", "1522", "", "sales.example", "dbhost:1522/sales.example"},
+                 {"dbhost/sales", "", "dbhost", "", "", "sales", "dbhost:1521/sales"},
+                 {"dbhost:1522:sn=sales", "", "dbhost", "1522", "", "sales", "dbhost:1522/sales"},
+                 {"dbhost:1522:SID=x", "", "dbhost", "1522", "x", "", "dbhost:1522:x"},
+                 {"dbhost:SID=x", "", "dbhost", "SID=x", "", "", "dbhost:SID=x"},
+                 {"tcps://dbhost:2484/sales", "tcps", "dbhost", "2484", "", "sales", "tcps://dbhost:2484/sales"},
+                 {"[::1]", "", "::1", "", "", "", "[::1]"},
+                 {"[fe80::1]:1522/sales", "", "fe80::1", "1522", "", "sales", "[fe80::1]:1522/sales"},
+                 {"", "", "", "", "", "", ""}};
     for (auto& item : cases) {
         SCOPED_TRACE(item.Text);
         TDirectServerInfo info;

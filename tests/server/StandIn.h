@@ -20,8 +20,7 @@ namespace lumaris {
 
 class TStandIn {
 public:
-    explicit TStandIn(std::vector<std::string> options = {})
-    {
+    explicit TStandIn(std::vector<std::string> options = {}) {
         int input[2], output[2];
         if (pipe2(input, O_CLOEXEC) != 0 || pipe2(output, O_CLOEXEC) != 0)
             throw std::runtime_error("no pipe for the stand-in database");
@@ -33,8 +32,7 @@ public:
         std::vector<std::string> words = {"/usr/bin/python3", SOURCE_ROOT "/tests/server/server.py"};
         words.insert(words.end(), options.begin(), options.end());
         std::vector<char*> arguments;
-        for (auto& word : words)
-            arguments.push_back(word.data());
+        for (auto& word : words) arguments.push_back(word.data());
         arguments.push_back(nullptr);
         const int failed = posix_spawn(&process_, arguments[0], &actions, nullptr, arguments.data(), environ);
         posix_spawn_file_actions_destroy(&actions);
@@ -44,8 +42,7 @@ public:
         output_ = output[0];
 
         std::string line;
-        for (char c; !failed && read(output_, &c, 1) == 1 && c != '\n';)
-            line += c;
+        for (char c; !failed && read(output_, &c, 1) == 1 && c != '\n';) line += c;
         port_ = std::atoi(line.c_str());
         if (port_ == 0) {
             Stop();
@@ -66,10 +63,8 @@ public:
     std::string Address() const { return Host() + ":" + std::to_string(port_) + "/" + Service(); }
 
     // Ends the server at once; its connections break off.
-    void Stop()
-    {
-        if (process_ <= 0)
-            return;
+    void Stop() {
+        if (process_ <= 0) return;
         close(input_);  // the server ends when its input does
         waitpid(process_, nullptr, 0);
         close(output_);

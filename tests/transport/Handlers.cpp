@@ -167,7 +167,10 @@ TEST(Logger, CallsItsHandlers) {
     logger.Log1("nobody listens");
     std::string seen;
     logger.OnLog2 = [&](std::string_view text) { seen += text; };
-    logger.OnLogException = [&](std::string_view text, std::exception_ptr error) { seen += text; seen += error ? "!" : "."; };
+    logger.OnLogException = [&](std::string_view text, std::exception_ptr error) {
+        seen += text;
+        seen += error ? "!" : ".";
+    };
     logger.Log1("a");
     logger.Log2("b");
     logger.LogException("c", nullptr);
@@ -181,14 +184,17 @@ TEST(Logger, AppendsWholeLines) {
     std::filesystem::current_path(folder);
     std::vector<std::thread> threads;
     for (const char* text : {"one", "two", "three"})
-        threads.emplace_back([text] { for (int i = 0; i < 50; ++i) WriteToLogFile(text); });
+        threads.emplace_back([text] {
+            for (int i = 0; i < 50; ++i) WriteToLogFile(text);
+        });
     for (auto& thread : threads) thread.join();
     std::filesystem::current_path(before);
 
     std::ifstream file(folder / "log.log");
     int lines = 0;
     for (std::string line; std::getline(file, line); ++lines)
-        EXPECT_TRUE(std::regex_match(line, std::regex("\\d{4}-\\d\\d-\\d\\d \\d\\d:\\d\\d:\\d\\d\t(one|two|three)\r"))) << line;
+        EXPECT_TRUE(std::regex_match(line, std::regex("\\d{4}-\\d\\d-\\d\\d \\d\\d:\\d\\d:\\d\\d\t(one|two|three)\r")))
+            << line;
     EXPECT_EQ(lines, 150);
     std::filesystem::remove_all(folder);
 }

@@ -31,9 +31,13 @@ TEST(HxUtils, MatchesMasks) {
     const struct {
         const char *Text, *Mask;
         bool Matches;
-    } cases[] = {{"WWW", "www", true}, {"abc", "a*c", true}, {"ac", "a?c", false}, {"abc", "a[a-c]c", true},
-                 {"aBc", "a[!b]c", false}, {"", "*?", true}, {"", "*", true}, {"", "?", false}, {"abcabd", "*ab?", true},
-                 {"abcabd", "*ab[c]", false}, {"abcd", "abc", false}, {"a.b", "*.*", true}, {"xaab", "*a[a]*b", true}};
+    } cases[] = {{"WWW", "www", true},     {"abc", "a*c", true},
+                 {"ac", "a?c", false},     {"abc", "a[a-c]c", true},
+                 {"aBc", "a[!b]c", false}, {"", "*?", true},
+                 {"", "*", true},          {"", "?", false},
+                 {"abcabd", "*ab?", true}, {"abcabd", "*ab[c]", false},
+                 {"abcd", "abc", false},   {"a.b", "*.*", true},
+                 {"xaab", "*a[a]*b", true}};
     for (auto& c : cases) EXPECT_EQ(MatchesMask(c.Text, c.Mask), c.Matches) << c.Text << " " << c.Mask;
     for (const char* bad : {"a[b", "[-a]", "[]", "x[a-", "[!]"}) EXPECT_THROW(MatchesMask("", bad), EError) << bad;
 
@@ -48,7 +52,7 @@ TEST(HxUtils, MakesPrivateFolders) {
     std::string first = CreateTempFolder(parent), second = CreateTempFolder(parent);
     EXPECT_EQ(first, parent + "/Hexwall00000.tmp");
     EXPECT_EQ(second, parent + "/Hexwall00001.tmp");
-    struct stat status{};
+    struct stat status {};
     stat(first.c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0700u);
     std::filesystem::remove_all(parent);
@@ -60,9 +64,7 @@ TEST(HxUtils, RefusesCompression) {
     try {
         RequireNoCompression(csaZLib);
         ADD_FAILURE();
-    } catch (const EHxError& error) {
-        EXPECT_EQ(error.ErrorCode(), heCompressionNotSupported);
-    }
+    } catch (const EHxError& error) { EXPECT_EQ(error.ErrorCode(), heCompressionNotSupported); }
 }
 
 TEST(HxCollections, AreOneText) {

@@ -1,8 +1,8 @@
 // Tunnels through real proxies (squid, danted) and for a real client (curl), and through
 // scripted ones that answer a byte at a time.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
 
@@ -78,20 +78,19 @@ bool WaitForPort(int port) {
         try {
             vio.Connect();
             return true;
-        } catch (const SocketException&) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        }
+        } catch (const SocketException&) { std::this_thread::sleep_for(std::chrono::milliseconds(50)); }
     }
     return false;
 }
 
 // A destination that speaks first, and answers one byte.
 struct TDestination : TPeer {
-    TDestination() : TPeer([](int fd) {
-        Send(fd, "SSH-2.0-hello\r\n");
-        char byte;
-        if (recv(fd, &byte, 1, 0) == 1) Send(fd, std::string("you said ") + byte);
-    }) {}
+    TDestination()
+        : TPeer([](int fd) {
+              Send(fd, "SSH-2.0-hello\r\n");
+              char byte;
+              if (recv(fd, &byte, 1, 0) == 1) Send(fd, std::string("you said ") + byte);
+          }) {}
 };
 
 // What arrives through the tunnel, or the error's text.
@@ -129,14 +128,16 @@ struct TBytesVio : TQVVio {
 
 TEST(Proxies, DamagedMessagesOnlyRaise) {
     using namespace std::string_literals;
-    const std::string messages[] = {"\4\1\1\2abcduser\0"s, "\5\2\0\2\5\1\0\3\3abc\1\2"s, "\5\1\0\5\1\0\4aaaabbbbccccdddd\1\2"s,
-                                    "HTTP/1.1 200 OK\r\n\r\n"s, "\5\0\5\0\0\3\3abc\1\2"s};
+    const std::string messages[] = {"\4\1\1\2abcduser\0"s, "\5\2\0\2\5\1\0\3\3abc\1\2"s,
+                                    "\5\1\0\5\1\0\4aaaabbbbccccdddd\1\2"s, "HTTP/1.1 200 OK\r\n\r\n"s,
+                                    "\5\0\5\0\0\3\3abc\1\2"s};
     std::mt19937 random(3);
     int good = 0;
     for (int i = 0; i < 20000; ++i) {
         TBytesVio vio;
         vio.Data = messages[random() % 5];
-        for (int damage = int(random() % 3); damage > 0; --damage) vio.Data[random() % vio.Data.size()] = char(random());
+        for (int damage = int(random() % 3); damage > 0; --damage)
+            vio.Data[random() % vio.Data.size()] = char(random());
         vio.Data.resize(random() % 4 ? vio.Data.size() : random() % vio.Data.size());
         TProxyOptions proxy;
         proxy.SocksVersion = TQVSocksVersion(random() % 3);
@@ -144,8 +145,7 @@ TEST(Proxies, DamagedMessagesOnlyRaise) {
             if (random() % 2) ReadSocksRequest(vio);
             else AskProxyForTunnel(vio, proxy, "", "127.0.0.1", 1, ivIPv4);
             ++good;
-        } catch (const SocketException&) {
-        }
+        } catch (const SocketException&) {}
     }
     EXPECT_GT(good, 100);
 }
@@ -155,8 +155,10 @@ TEST(Proxies, SquidOpensTunnels) {
     if (squid.empty()) GTEST_SKIP() << "squid isn't here";
     TDestination destination;
     auto config = [](int port, const std::string& access) {
-        return Format("http_port 127.0.0.1:%d\npid_filename none\ncache deny all\naccess_log none\ncache_log /dev/null\n"
-                      "cache_store_log none\nshutdown_lifetime 0 seconds\npinger_enable off\n%s\n", port, access);
+        return Format(
+            "http_port 127.0.0.1:%d\npid_filename none\ncache deny all\naccess_log none\ncache_log /dev/null\n"
+            "cache_store_log none\nshutdown_lifetime 0 seconds\npinger_enable off\n%s\n",
+            port, access);
     };
     TProxyOptions proxy = LocalProxy(FreePort());
     TProgram open({squid, "-N", "-f"}, config(proxy.Port, "http_access allow all"), SIGKILL);
@@ -173,7 +175,9 @@ TEST(Proxies, SquidOpensTunnels) {
     proxy.Port = FreePort();
     TProgram closed({squid, "-N", "-f"},
                     config(proxy.Port, Format("auth_param basic program %s %s\nacl known proxy_auth REQUIRED\n"
-                                              "http_access allow known\nhttp_access deny all", helper, users)), SIGKILL);
+                                              "http_access allow known\nhttp_access deny all",
+                                              helper, users)),
+                    SIGKILL);
     ASSERT_TRUE(WaitForPort(proxy.Port));
     EXPECT_TRUE(Talk(proxy, "127.0.0.1", destination.Port).starts_with("HTTP error: 407"));
     proxy.Username = "scott";
@@ -187,10 +191,12 @@ TEST(Proxies, DantedOpensTunnels) {
     if (danted.empty()) GTEST_SKIP() << "danted isn't here";
     TDestination destination;
     TProxyOptions proxy = LocalProxy(FreePort());
-    TProgram program({danted, "-f"}, Format("logoutput: stderr\ninternal: 127.0.0.1 port = %d\nexternal: 127.0.0.1\n"
-                                            "clientmethod: none\nsocksmethod: none\nuser.notprivileged: nobody\n"
-                                            "client pass { from: 0.0.0.0/0 to: 0.0.0.0/0 }\n"
-                                            "socks pass { from: 0.0.0.0/0 to: 0.0.0.0/0 }\n", proxy.Port),
+    TProgram program({danted, "-f"},
+                     Format("logoutput: stderr\ninternal: 127.0.0.1 port = %d\nexternal: 127.0.0.1\n"
+                            "clientmethod: none\nsocksmethod: none\nuser.notprivileged: nobody\n"
+                            "client pass { from: 0.0.0.0/0 to: 0.0.0.0/0 }\n"
+                            "socks pass { from: 0.0.0.0/0 to: 0.0.0.0/0 }\n",
+                            proxy.Port),
                      SIGTERM);  // it ends its children
     if (!WaitForPort(proxy.Port)) GTEST_SKIP() << "danted doesn't start here";
     for (TQVSocksVersion version : {svSocks4, svSocks5}) {
@@ -207,22 +213,23 @@ TEST(Proxies, RepliesMayComeInPieces) {
     struct TCase {
         TQVSocksVersion Version;
         std::string User;
-        std::string Reply;   // all that the proxy sends, with the tunnel's first bytes behind it
+        std::string Reply;  // all that the proxy sends, with the tunnel's first bytes behind it
         std::string Result;
         std::string Request;  // what it must have got
     };
     using namespace std::string_literals;
-    std::string login = Format("CONNECT db:1521 HTTP/1.1\r\nHost: db:1521\r\nUser-Agent: tests\r\n"
-                               "Proxy-Authorization: Basic c2NvdHQ6dGlnZXI=\r\n\r\nx");
+    std::string login = Format(
+        "CONNECT db:1521 HTTP/1.1\r\nHost: db:1521\r\nUser-Agent: tests\r\n"
+        "Proxy-Authorization: Basic c2NvdHQ6dGlnZXI=\r\n\r\nx");
     std::vector<TCase> cases = {
         {svNoSocks, "scott", "HTTP/1.1 200 OK\r\nA: b\r\r\n\r\nhello", "hello", login},
-        {svNoSocks, "", "HTTP/1.0 200 \r\n\r\nhello", "hello", "CONNECT db:1521 HTTP/1.0\r\nUser-Agent: tests\r\n\r\nx"},
+        {svNoSocks, "", "HTTP/1.0 200 \r\n\r\nhello", "hello",
+         "CONNECT db:1521 HTTP/1.0\r\nUser-Agent: tests\r\n\r\nx"},
         {svNoSocks, "", "HTTP/1.1 407 No\r\nA: b\r\n\r\n", "HTTP error: 407 No\r\nA: b", ""},
         {svNoSocks, "", "HTTP/2 200 fine\r\n\r\n", "Unknown HTTP version: HTTP/2 20", ""},
         {svNoSocks, "", "HTTP/1.1 200 " + std::string(1100, 'a') + "\r\n\r\n", "HTTP response is too large", ""},
         {svNoSocks, "", "HTTP/1.1 200", "", ""},
-        {svSocks5, "scott", "\5\2\1\0\5\0\0\3\3abc\1\2hello"s, "hello",
-         "\5\2\0\2\1\5scott\5tiger\5\1\0\3\2db\5\xF1x"s},
+        {svSocks5, "scott", "\5\2\1\0\5\0\0\3\3abc\1\2hello"s, "hello", "\5\2\0\2\1\5scott\5tiger\5\1\0\3\2db\5\xF1x"s},
         {svSocks5, "scott", "\5\0\5\0\0\4aaaabbbbccccdddd\1\2hello"s, "hello", "\5\2\0\2\5\1\0\3\2db\5\xF1x"s},
         {svSocks5, "", "\5\2"s, "Socks access denided", "\5\1\0"s},
         {svSocks5, "scott", "\5\2\1\1"s, "Socks access denided", ""},
@@ -287,7 +294,8 @@ TEST(Proxies, ServesCurl) {
 }
 
 TEST(Proxies, ComeFromTheEnvironment) {
-    for (const char* name : {"all_proxy", "socks_proxy", "ftp_proxy", "http_proxy", "HTTP_PROXY", "ALL_PROXY", "SOCKS_PROXY"})
+    for (const char* name :
+         {"all_proxy", "socks_proxy", "ftp_proxy", "http_proxy", "HTTP_PROXY", "ALL_PROXY", "SOCKS_PROXY"})
         unsetenv(name);
     TProxyOptions proxy;
     proxy.UseSystemSettings = true;
@@ -297,8 +305,11 @@ TEST(Proxies, ComeFromTheEnvironment) {
     const struct {
         const char *Value, *Host;
         int Port;
-    } cases[] = {{"http://gate:3128", "gate", 3128}, {"http://user:p@w@gate:3128/", "gate", 3128}, {"gate", "gate", 0},
-                 {"socks5://[::1]:1080", "::1", 1080}, {"gate:x", "gate", 0}};
+    } cases[] = {{"http://gate:3128", "gate", 3128},
+                 {"http://user:p@w@gate:3128/", "gate", 3128},
+                 {"gate", "gate", 0},
+                 {"socks5://[::1]:1080", "::1", 1080},
+                 {"gate:x", "gate", 0}};
     for (auto& c : cases) {
         setenv("all_proxy", c.Value, 1);
         EXPECT_TRUE(proxy.GetSystemProxy(host, port));

@@ -112,8 +112,9 @@ TEST(Tcp, NamesWhyItCantConnect) {
         closedPort = peer.Port;
     }
     for (int timeout : {0, 20}) {
-        EXPECT_EQ(message(closedPort, "127.0.0.1", timeout),
-                  "Cannot connect to server on host '127.0.0.1':\r\nConnection refused.\r\nSocket Error Code: 111($6F)");
+        EXPECT_EQ(
+            message(closedPort, "127.0.0.1", timeout),
+            "Cannot connect to server on host '127.0.0.1':\r\nConnection refused.\r\nSocket Error Code: 111($6F)");
         EXPECT_TRUE(message(1, "no-such-host.invalid", timeout).starts_with("Unknown host 'no-such-host.invalid'."));
     }
 }
@@ -171,7 +172,8 @@ TEST(Tcp, SignalsInterruptNothing) {
     vio.SetConnectionTimeout(5);
     Connect(vio, peer.Port);
 
-    struct sigaction action{}, oldAction;
+    struct sigaction action {
+    }, oldAction;
     action.sa_handler = [](int) {};  // without SA_RESTART
     sigaction(SIGALRM, &action, &oldAction);
     itimerval every{{0, 1000}, {0, 1000}}, never{};
@@ -202,8 +204,7 @@ TEST(Tcp, ClosesUnderReadersAndConnects) {
         try {
             Connect(vio, peer.Port, i % 4 == 3 ? "localhost" : "127.0.0.1");
             Read(vio, 1);
-        } catch (const SocketException&) {
-        }
+        } catch (const SocketException&) {}
         done = true;
         closer.join();
         vio.Close();

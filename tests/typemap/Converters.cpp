@@ -41,9 +41,9 @@ bool HasWord(uint16_t type) { return type == fdtVarBytes || type == fdtExtVarByt
 bool IsVariable(uint16_t type) { return IsText(type) || (type >= fdtBytes && type <= fdtWideMemo) || type == fdtGuid; }
 
 int FixedSize(uint16_t type) {
-    static const std::map<int, int> sizes = {
-        {7, 1}, {8, 2}, {9, 4}, {10, 8}, {11, 1}, {12, 2}, {13, 4}, {14, 8}, {15, 4}, {16, 8}, {17, 10}, {18, 8},
-        {19, 8}, {20, 34}, {21, 4}, {22, 4}, {23, 8}, {24, 16}, {25, 20}, {26, 2}, {34, 8}};
+    static const std::map<int, int> sizes = {{7, 1},  {8, 2},  {9, 4},  {10, 8},  {11, 1},  {12, 2}, {13, 4},
+                                             {14, 8}, {15, 4}, {16, 8}, {17, 10}, {18, 8},  {19, 8}, {20, 34},
+                                             {21, 4}, {22, 4}, {23, 8}, {24, 16}, {25, 20}, {26, 2}, {34, 8}};
     return sizes.at(type);
 }
 
@@ -94,9 +94,7 @@ struct TSlot {
             if (length) std::memcpy(wide.data(), data, wide.size() * 2);
             return ToBytes(Utf16ToUtf8(wide));
         }
-        if (IsText(Type) || Type == fdtGuid) {
-            EXPECT_EQ(data[length], 0);
-        }
+        if (IsText(Type) || Type == fdtGuid) { EXPECT_EQ(data[length], 0); }
         return {data, data + length};
     }
     static TBytes ToBytes(std::string_view text) { return {text.begin(), text.end()}; }
@@ -144,9 +142,12 @@ TResult Converted(const TConversion& conversion, const TBytes& value) {
     info.Format = conversion.Format;
     uint16_t type = conversion.Dest;
     if (!IsLarge(type) && !InHeap(type)) {
-        size_t size = type == fdtGuid ? 39 : IsWide(type) ? size_t(conversion.Length + 1) * 2
-                    : IsText(type) ? size_t(conversion.Length + 1) : HasWord(type) ? size_t(conversion.Length + 2)
-                    : IsVariable(type) ? size_t(conversion.Length) : size_t(FixedSize(type));
+        size_t size = type == fdtGuid    ? 39
+                      : IsWide(type)     ? size_t(conversion.Length + 1) * 2
+                      : IsText(type)     ? size_t(conversion.Length + 1)
+                      : HasWord(type)    ? size_t(conversion.Length + 2)
+                      : IsVariable(type) ? size_t(conversion.Length)
+                                         : size_t(FixedSize(type));
         dest.Memory.assign(size, kUntouched);
     }
     info.Dest = dest.Memory.data();
@@ -176,7 +177,9 @@ std::string Normalized(const TBytes& bcd) {
     return text == "-0" ? "0" : text;
 }
 
-bool IsAscii(const TBytes& bytes) { return std::all_of(bytes.begin(), bytes.end(), [](uint8_t c) { return c < 128; }); }
+bool IsAscii(const TBytes& bytes) {
+    return std::all_of(bytes.begin(), bytes.end(), [](uint8_t c) { return c < 128; });
+}
 
 }  // namespace
 
@@ -216,9 +219,7 @@ TEST(Converters, GivePythonsResults) {
                 TConversion conversion{uint16_t(from), uint16_t(to), length, scale};
                 TResult strict = Converted(conversion, value);
                 EXPECT_EQ(strict.Status, status);
-                if (status != csSuccess && status != csDataTruncated) {
-                    EXPECT_FALSE(strict.IsTouched);
-                }
+                if (status != csSuccess && status != csDataTruncated) { EXPECT_FALSE(strict.IsTouched); }
                 conversion.Ignore = true;
                 TResult result = Converted(conversion, value);
                 EXPECT_EQ(result.Status, status);
@@ -295,8 +296,11 @@ TEST(Converters, MeasureAndKeepWhatOffsetsSay) {
     EXPECT_EQ(FindConverter(fdtString, fdtExtString)(info), csSuccess);
     EXPECT_STREQ(slot, "123abcde");
 
-    EXPECT_EQ(Converted({.Source = fdtString, .Dest = fdtBytes, .Length = 4, .SourceOffset = 9}, FromText("abc")).Value, TBytes());
-    EXPECT_EQ(Converted({.Source = fdtWideMemo, .Dest = fdtString, .Length = 4, .SourceOffset = 1}, FromText("\u20acb")).Text(), "b");
+    EXPECT_EQ(Converted({.Source = fdtString, .Dest = fdtBytes, .Length = 4, .SourceOffset = 9}, FromText("abc")).Value,
+              TBytes());
+    EXPECT_EQ(Converted({.Source = fdtWideMemo, .Dest = fdtString, .Length = 4, .SourceOffset = 1}, FromText("\u20acb"))
+                  .Text(),
+              "b");
     EXPECT_EQ(Converted({.Source = fdtString, .Dest = fdtString, .Length = 2, .DestOffset = 3}, FromText("a")).Status,
               csStringTruncated);
     // The length in front of bytes has 16 bits.
@@ -390,8 +394,13 @@ TEST(Converters, Variants) {
 TEST(Converters, FormatsOfDates) {
     const TSQLTimeStamp noon = {2024, 5, 6, 12, 30, 0, 1234}, midnight = {2024, 5, 6, 0, 0, 0, 0};
     auto text = [](const TSQLTimeStamp& value, std::string_view format, int32_t length = 40, int32_t places = 0) {
-        return Converted({.Source = fdtSQLTimeStamp, .Dest = fdtString, .Length = length, .Format = format, .SourceScale = places},
-                   Image(value)).Text();
+        return Converted({.Source = fdtSQLTimeStamp,
+                          .Dest = fdtString,
+                          .Length = length,
+                          .Format = format,
+                          .SourceScale = places},
+                         Image(value))
+            .Text();
     };
     EXPECT_EQ(text(noon, "", 40, 3), "2024-05-06 12:30:00.001");
     EXPECT_EQ(text(midnight, ""), "2024-05-06 00:00:00");
@@ -421,10 +430,14 @@ TEST(Converters, OffsetsAreThoseOfTheMoment) {
     auto offset = Load<TSQLTimeStampOffset>(
         Converted({fdtSQLTimeStamp, fdtSQLTimeStampOffset}, Image(TSQLTimeStamp{2024, 7, 6, 3, 0, 0, 0})).Value.data());
     EXPECT_EQ(offset.TimeZoneHour, -4);
-    EXPECT_EQ(Converted({fdtSQLTimeStampOffset, fdtSQLTimeStamp}, Image(TSQLTimeStampOffset{{2024, 1, 1, 0, 0, 0, 0}, 1, 75})).Status,
-              csInvalidSQLTimeStampValue);
-    EXPECT_EQ(Converted({fdtSQLTimeStampOffset, fdtString, 40}, Image(TSQLTimeStampOffset{{2024, 1, 1, 1, 0, 0, 0}, -5, 30})).Text(),
-              "2024-01-01 01:00:00 -05:30");
+    EXPECT_EQ(
+        Converted({fdtSQLTimeStampOffset, fdtSQLTimeStamp}, Image(TSQLTimeStampOffset{{2024, 1, 1, 0, 0, 0, 0}, 1, 75}))
+            .Status,
+        csInvalidSQLTimeStampValue);
+    EXPECT_EQ(
+        Converted({fdtSQLTimeStampOffset, fdtString, 40}, Image(TSQLTimeStampOffset{{2024, 1, 1, 1, 0, 0, 0}, -5, 30}))
+            .Text(),
+        "2024-01-01 01:00:00 -05:30");
     before ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
     tzset();
 }

@@ -20,9 +20,7 @@ struct MapRules : testing::Test {
     std::string Fault(TQVMapRule rule) {
         try {
             Rules.AddRule(std::move(rule));
-        } catch (const EInvalidDBTypeMapping& e) {
-            return e.what();
-        }
+        } catch (const EInvalidDBTypeMapping& e) { return e.what(); }
         return "";
     }
 };
@@ -35,8 +33,10 @@ TConvertStatus Back(TConvertInfo&) { return csSuccess; }
 TEST_F(MapRules, RefusesWhatNoColumnCanMeet) {
     EXPECT_EQ(Fault({.DataType = 1}), "Database type is not defined");
     EXPECT_EQ(Fault({.DBType = 999}), "Unsupported database type: 999");
-    EXPECT_EQ(Fault({.DBType = tDate, .Bounds = {1, -1, 1, -1}}), "Length can't be specified for the \"Date\" database type");
-    EXPECT_EQ(Fault({.DBType = tDate, .Bounds = {-1, -1, -1, 3}}), "Scale can't be specified for the \"Date\" database type");
+    EXPECT_EQ(Fault({.DBType = tDate, .Bounds = {1, -1, 1, -1}}),
+              "Length can't be specified for the \"Date\" database type");
+    EXPECT_EQ(Fault({.DBType = tDate, .Bounds = {-1, -1, -1, 3}}),
+              "Scale can't be specified for the \"Date\" database type");
     EXPECT_EQ(Fault({.FieldName = "a"}), "");
     Rules.IgnoreInvalidRules = true;
     EXPECT_EQ(Rules.AddRule({.DBType = 999}), nullptr);

@@ -57,14 +57,13 @@ double OpenSslSpeed(const std::string& arguments, int column) {
 void Row(const char* name, const std::function<void()>& action, double scale, const char* unit,
          const std::string& openSsl, int column, double goal) {
     double ours = PerSecond(action) * scale, theirs = OpenSslSpeed(openSsl, column) * (scale < 1 ? 1e-6 : 1);
-    std::printf("%-28s %10.0f %10.0f %-5s %6.2f  (%.2f)\n", name, ours, theirs, unit,
-                theirs > 0 ? ours / theirs : 0, goal);
+    std::printf("%-28s %10.0f %10.0f %-5s %6.2f  (%.2f)\n", name, ours, theirs, unit, theirs > 0 ? ours / theirs : 0,
+                goal);
     std::fflush(stdout);
 }
 
 void Bulk(const char* name, const std::function<void()>& action, const std::string& openSsl) {
-    Row(name, action, MessageSize * 1e-6, "MB/s",
-        "-bytes " + std::to_string(MessageSize) + " -evp " + openSsl, 3, 0.5);
+    Row(name, action, MessageSize * 1e-6, "MB/s", "-bytes " + std::to_string(MessageSize) + " -evp " + openSsl, 3, 0.5);
 }
 
 void Cipher(const char* name, TSymmetricAlgorithm& cipher, TCipherMode mode, size_t keySize, bool encrypt,
@@ -102,8 +101,9 @@ int main() {
     Hash("SHA-256", sha256, "sha256");
     Hash("SHA-512", sha512, "sha512");
 
-    auto operation = [](const char* name, const std::function<void()>& action, const char* openSsl,
-                        int column) { Row(name, action, 1, "op/s", openSsl, column, 0.25); };
+    auto operation = [](const char* name, const std::function<void()>& action, const char* openSsl, int column) {
+        Row(name, action, 1, "op/s", openSsl, column, 0.25);
+    };
     T32Bytes seed{9}, point{9}, publicKey = Ed25519PublicKeyFromSeed(seed);
     TBytes digest(32, 1), signature = Ed25519Sign(digest, seed, publicKey);
     operation(

@@ -38,8 +38,7 @@ static void FetchRows(benchmark::State& state) {
         int32_t sizes[] = {8, 31, 8, 7, 8};
         uint16_t types[] = {oci::TypeFloat, oci::TypeChar, oci::TypeFloat, oci::TypeDate, oci::TypeFloat};
         for (uint32_t i = 0; i < 5; ++i)
-            query.Define(i + 1, buffers[i], sizes[i], types[i], &r.Indicators[i], &r.Lengths[i],
-                         sizeof(TRow));
+            query.Define(i + 1, buffers[i], sizes[i], types[i], &r.Indicators[i], &r.Lengths[i], sizeof(TRow));
         while (query.Fetch(Block) == 0) {}
         fetched += query.Attribute(oci::AttrRowCount);
     }
@@ -55,8 +54,7 @@ static void InsertRows(benchmark::State& state) {
         uint16_t Length;
     };
     std::vector<TRow> rows(10000);
-    for (size_t i = 0; i < rows.size(); ++i)
-        rows[i] = {int64_t(i), "a name of some length", double(i) / 4, 21};
+    for (size_t i = 0; i < rows.size(); ++i) rows[i] = {int64_t(i), "a name of some length", double(i) / 4, 21};
     TDirectSession& session = Session();
     TDirectStatement insert(session, "INSERT INTO bench_sink VALUES (:1, :2, :3)");
     insert.Bind("1", &rows[0].Id, 8, oci::TypeInteger, nullptr, nullptr, sizeof(TRow));

@@ -57,7 +57,8 @@ void Run(TSession& session, const char* sql, std::vector<TCell> cells, uint32_t 
                     Store<void*>(&value[size_t(row) * 8], locators.back()->GetHandle());
                 }
             else if (!query)
-                for (int row = 0; row < Rows; row++) value[size_t(row * cell.Size)] = cell.Type == 3 ? uint8_t(row) : 'x';
+                for (int row = 0; row < Rows; row++)
+                    value[size_t(row * cell.Size)] = cell.Type == 3 ? uint8_t(row) : 'x';
             TNetBuffers buffers;
             buffers.DataType = cell.Type;
             buffers.Value = value.data();
@@ -147,7 +148,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
         return std::make_unique<TRecordingTransport>();
     };
     RunSession(std::string("http://") + server);
-    std::ofstream(std::getenv("SEED_FILE"), std::ios::binary).write(reinterpret_cast<const char*>(record.Input.data()),
-                                                                    std::streamsize(record.Input.size()));
+    std::ofstream(std::getenv("SEED_FILE"), std::ios::binary)
+        .write(reinterpret_cast<const char*>(record.Input.data()), std::streamsize(record.Input.size()));
     std::exit(0);
 }
