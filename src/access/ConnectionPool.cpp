@@ -46,12 +46,13 @@ bool TQVConnectionPool::Return(std::unique_ptr<TQVConnection> connection) {
 }
 
 bool TQVConnectionPool::PutConnection(std::unique_ptr<TQVConnection> connection) {
-    bool keep = connection->GetConnected() && IsAlive(*connection) && connection->IsValid;
+    bool keep = connection->GetConnected();
     if (keep) {
         try {
+            // Also before a logoff, which may commit what is pending.
             connection->GetInternalTransaction().Rollback();
             connection->AutoCommit = true;
-            keep = IsUsable(*connection, false);
+            keep = IsAlive(*connection) && connection->IsValid && IsUsable(*connection, false);
         } catch (...) { keep = false; }
     }
     if (keep) {

@@ -111,9 +111,12 @@ void TPythonConnection::Close() {
         step([&] { cursor->Close(); });
     }
     if (!core_) return;
-    if (IsConnected() && InTransaction()) step([&] { Rollback(); });
-    if (core_->Pool) step([&] { TQVConnectionPool::Return(std::move(core_)); });
-    else if (IsConnected()) step([&] { core_->Disconnect(); });
+    if (core_->Pool) {
+        step([&] { TQVConnectionPool::Return(std::move(core_)); });  // rolls back
+    } else if (IsConnected()) {
+        if (InTransaction()) step([&] { Rollback(); });
+        step([&] { core_->Disconnect(); });
+    }
     core_.reset();
     if (failure) std::rethrow_exception(failure);
 }

@@ -12,13 +12,12 @@ using namespace std::chrono_literals;
 
 namespace {
 
-std::atomic<int> Alive, Checks;
+std::atomic<int> Alive, Checks, Rollbacks;
 
 struct TFakeTransaction : TQVTransaction {
     void StartTransaction() override {}
     void Commit() override {}
     void Rollback() override { ++Rollbacks; }
-    int Rollbacks = 0;
 };
 
 struct TFakeConnection : TQVConnection {
@@ -55,7 +54,7 @@ std::unique_ptr<TQVConnection> Connected() {
 }
 
 struct ConnectionPool : testing::Test {
-    ConnectionPool() { Alive = Checks = 0; }
+    ConnectionPool() { Alive = Checks = Rollbacks = 0; }
     ~ConnectionPool() override { EXPECT_EQ(Alive, 0); }
 
     static std::shared_ptr<TQVConnectionPool> MakePool(TQVConnectionParameters parameters,
@@ -104,6 +103,7 @@ TEST_F(ConnectionPool, KeepsOnlyConnectionsOfUse) {
     EXPECT_EQ(Checks, 0);
     EXPECT_TRUE(returned([&](TQVConnection&) { pool->MarkForValidation(); }));
     EXPECT_EQ(Checks, 1);
+    EXPECT_EQ(Rollbacks, 4);  // of all that were connected, kept or not
     EXPECT_EQ(pool->GetTotalCount(), 1u);
 
     auto one = pool->GetConnection(Connected()), two = pool->GetConnection(Connected());
