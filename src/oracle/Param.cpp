@@ -119,10 +119,11 @@ void TOraParamDesc::Alloc() {
 
 void TOraParamDesc::FreeBuffer() {
     ForgetBind();
-    indicators_.clear();
-    values_ = {};
-    lengths_.clear();
-    objects_.clear();
+    // Moved from new ones: the memory of a large array goes, which clear() would keep.
+    indicators_ = std::vector<int16_t>();
+    values_ = TBytes();
+    lengths_ = std::vector<uint16_t>();
+    objects_ = std::vector<TRef<TSharedObject>>();
 }
 
 // Makes room for a value of `length`; the values that are there stay.
