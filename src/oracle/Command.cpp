@@ -230,6 +230,7 @@ void TOCICommand::SetProp(int code, const TVariant& value) {
     if (Limits.SetProp(code, value)) return;
     switch (code) {
         case 36: AllAsText = value.AsBool(); break;
+        case 48: ownCursor_->SetPrefetchRows(uint32_t(std::max(value.AsInt32(), 0))); break;
         case 92: CallTimeout = value.AsInt32(); break;
         case 95:
         case 1054: break;  // accepted for the callers' sake

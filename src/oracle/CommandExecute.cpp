@@ -104,8 +104,9 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     auto set = [&](oci::TAttribute attribute, auto number) {
         Check(api.OCIAttrSet1(bind, oci::HandleBind, &number, 0, attribute, error));
     };
-    if (param.GetNational()) set(oci::AttrCharsetForm, uint8_t(2));
-    if (param.IsWideText() || param.GetDataType() == fdtWideMemo) set(oci::AttrCharsetId, uint16_t(CharsetUtf16));
+    const bool isWide = param.IsWideText() || param.GetDataType() == fdtWideMemo;
+    if (param.GetNational() || (isWide && oraConnection_->WideIsNational)) set(oci::AttrCharsetForm, uint8_t(2));
+    if (isWide) set(oci::AttrCharsetId, uint16_t(CharsetUtf16));
     else if (svcCtx_->Environment->Unicode) set(oci::AttrCharsetId, uint16_t(CharsetUtf8));
     param.bindHandle_ = bind;
 }

@@ -153,7 +153,7 @@ void TOCIConnection::Disconnect() {
     if (!Connected) return;
     Connected = false;
     std::exception_ptr error;
-    if (svcCtx_ && svcCtx_->Handle()) {
+    if (NativeConnection && svcCtx_ && svcCtx_->Handle()) {
         try {
             const TOciTable& api = svcCtx_->API;
             int32_t ended =
@@ -168,7 +168,8 @@ void TOCIConnection::Disconnect() {
 
 // Frees what belongs to the session and forgets what the server said.
 void TOCIConnection::ReleaseSession() noexcept {
-    if (svcCtx_) svcCtx_->FreeHandle();
+    if (svcCtx_ && NativeConnection) svcCtx_->FreeHandle();
+    NativeConnection = true;
     session_.Free();
     server_.Free();
     svcCtx_.reset();
@@ -178,6 +179,26 @@ void TOCIConnection::ReleaseSession() noexcept {
     sessionUser_.clear();
     for (TNlsEntry& entry : nls_)
         if (!entry.SetByUser) entry.Value.clear();
+}
+
+void TOCIConnection::SetSvcCtx(TSvcCtxRef svcCtx) {
+    if (svcCtx == svcCtx_) return;
+    Disconnect();
+    if (!svcCtx || !svcCtx->Handle()) return;
+    svcCtx_ = std::move(svcCtx);
+    NativeConnection = false;
+    Connected = true;
+}
+
+void TOCIConnection::AssignConnect(TOCIConnection* source) {
+    if (source == this) return;
+    Disconnect();
+    if (!source) return;
+    SetSvcCtx(source->svcCtx_);
+    Assign(*source);
+    currentSchema_ = source->currentSchema_;
+    sessionUser_ = source->sessionUser_;
+    GetInternalTransaction().AssignConnect(source->GetInternalTransaction());
 }
 
 void TOCIConnection::ChangePassword(const std::string& newPassword) {

@@ -61,6 +61,15 @@ public:
     uint8_t OptimizerMode = omDefault;  // 1045*
     std::string Schema;                 // 1047*
 
+    // Kept for programs that set them. They tell a client library what a direct session does
+    // without: it counts characters in UTF-8, and keeps no statements or types between uses.
+    uint16_t CharLength = 0;         // 1009
+    std::string InternalName;        // 1012
+    bool KeepObjectTypes = false;    // 1027
+    bool StatementCache = false;     // 1033
+    int32_t StatementCacheSize = 0;  // 1034
+    int32_t SubscriptionPort = 0;    // 1067
+
     // How columns become fields.
     TNumberLimits Limits{0, 9, 0, 15, {14, 4}, {39, 39}};
     bool EnableIntegers = true;     // 1011
@@ -70,12 +79,19 @@ public:
     bool IntervalsAsText = false;   // 1049
     bool UnicodeLobs = true;        // 1060: CLOBs are UTF-16 when UseUnicode is on
 
+    bool WideIsNational = false;  // 1065: UTF-16 parameters go in the national character set
+
     void SetProp(int code, const TVariant& value) override;
     TVariant GetProp(int code) override;
     void Assign(const TQVConnection& source) override;
 
     void Connect(const std::string& connectString = {}) override;
     void Disconnect() override;
+    // Works in the session of another connection from now on, with its settings. The session
+    // ends with the other one, which has to stay connected as long. None: disconnects.
+    void AssignConnect(TOCIConnection* source);
+    // The same without settings. REQUIRES: whoever logged on keeps the context alive.
+    void SetSvcCtx(TSvcCtxRef svcCtx);
     void Ping() override;
     bool CheckIsValid() override;
     // Without a session, one is opened for it. The stored password stays.
@@ -96,6 +112,9 @@ public:
     std::string GetUnauthorizedAccessBanner() { return GetBanner(oci::AttrUnauthorizedBanner); }
     // The primary key's columns, or those of the first unique index, separated by ";".
     std::string GetKeyList(const std::string& tableName);
+    // The columns of a table or view, also behind synonyms; none for an unknown name. Other
+    // objects raise ORA-04043.
+    std::vector<std::string> GetTableFields(const std::string& objectName);
 
     void SetCurrentSchema(const std::string& schema);  // empty: the user's own
     void SetNlsParam(TNlsParam param, const std::string& value);

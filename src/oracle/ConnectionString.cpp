@@ -1,6 +1,10 @@
 #include "oracle/ConnectionString.h"
 
+#include <algorithm>
+
+#include "base/Text.h"
 #include "oracle/Connection.h"
+#include "oracle/OraSQLInfo.h"
 #include "oravalues/ServerInfo.h"
 
 namespace lumaris {
@@ -139,6 +143,40 @@ void TOraConnectionStringBuilder::SetParamValue(const TConnectionStringParam& pa
     server.SetServerName(GetProp(PropServer).AsText());
     *part = value.AsText();
     SetProp(PropServer, server.GetServerName());
+}
+
+TConnectStringParts SplitConnectString(std::string_view text) {
+    constexpr std::pair<std::string_view, TConnectMode> modes[] = {{"SYSDBA", cmSysDBA}, {"SYSOPER", cmSysOper},
+                                                                   {"SYSASM", cmSysASM}, {"SYSBACKUP", cmSysBackup},
+                                                                   {"SYSDG", cmSysDG},   {"SYSKM", cmSysKM}};
+    enum { User, Password, Server, Mode } part = User;
+    TConnectStringParts result;
+    for (;;) {
+        text = TrimLeft(text);
+        if (text.empty()) return result;
+        // A slash may belong to the server's name.
+        size_t end = text[0] == '"' ? text.find('"', 1) : text.find_first_of(part < Server ? " \"/@" : " \"");
+        if (text[0] == '"' && end != text.npos) ++end;
+        std::string_view token = text.substr(0, end);
+        text.remove_prefix(token.size());
+        switch (part) {
+            case User: result.User = token; break;
+            case Password: result.Password = TSQLInfo::UnQuote(token); break;
+            case Server: result.Server = TSQLInfo::UnQuote(token); break;
+            case Mode: {
+                auto mode =
+                    std::ranges::find(modes, AsciiUpper(token), &std::pair<std::string_view, TConnectMode>::first);
+                if (mode == std::end(modes)) throw EError("Invalid connect string");
+                result.ConnectMode = mode->second;
+            }
+        }
+        std::string_view rest = TrimLeft(text);
+        if (rest.starts_with('/') && part == User) part = Password;
+        else if (rest.starts_with('@') && part < Server) part = Server;
+        else if (part < Mode && rest.size() < text.size() && AsciiUpper(rest.substr(0, 3)) == "AS ") part = Mode;
+        else return result;
+        text = rest.substr(part == Mode ? 3 : 1);
+    }
 }
 
 }  // namespace lumaris

@@ -16,4 +16,14 @@ protected:
     void SetParamValue(const TConnectionStringParam& param, const TVariant& value) override;
 };
 
+// The parts of "user/password@server AS SYSDBA". Each may be missing, and stand in double
+// quotes, which the user's name keeps.
+struct TConnectStringParts {
+    std::string User, Password, Server;
+    uint8_t ConnectMode = 0;  // a TConnectMode
+};
+// EError "Invalid connect string" for an unknown mode. Whatever else is out of place ends
+// the reading.
+TConnectStringParts SplitConnectString(std::string_view text);
+
 }  // namespace lumaris

@@ -1,4 +1,5 @@
-// Calls of stored procedures: their description and the block that makes the call.
+// What the server tells of its objects: the columns of tables, the arguments of stored
+// procedures, and the block that calls one.
 
 #include <cmath>
 
@@ -11,6 +12,7 @@ namespace lumaris {
 namespace {
 
 constexpr int ObjectNotFound = 4043;
+constexpr int MaxSynonyms = 32;  // behind each other
 
 [[noreturn]] void RaiseNotFound(const std::string& name) {
     throw EOraError(ObjectNotFound, Format("Object %s does not exist", name));
@@ -45,8 +47,8 @@ struct TProcName {
 // One description on the server, walked by its attributes.
 class TDescriber {
 public:
-    TDescriber(TOCICommand& command, const TOCISvcCtx& svcCtx)
-        : svcCtx_(svcCtx), command_(command), handle_(svcCtx.Environment->AllocHandle(oci::HandleDescribe)) {
+    TDescriber(TOCIConnection& connection, const TOCISvcCtx& svcCtx)
+        : svcCtx_(svcCtx), connection_(connection), handle_(svcCtx.Environment->AllocHandle(oci::HandleDescribe)) {
         svcCtx.SetAttr(handle_.Get(), oci::HandleDescribe, oci::AttrDescribePublic, int32_t(1));
     }
 
@@ -64,40 +66,50 @@ public:
     std::string GetText(void* param, oci::TAttribute attribute) const {
         return svcCtx_.GetTextAttr(param, oci::DescriptorParam, attribute);
     }
+    // Where a synonym leads over a database link. Direct sessions don't tell.
+    std::string GetLink(void* synonym) const {
+        void* text = nullptr;
+        uint32_t size = 0;
+        int32_t status = svcCtx_.API.OCIAttrGet1(synonym, oci::DescriptorParam, &text, &size, oci::AttrLinkName,
+                                                 svcCtx_.ErrorHandle());
+        return status == oci::Success ? TextFromOCI(text, size, svcCtx_.Environment->Unicode) : std::string();
+    }
     void* GetList(void* param, oci::TAttribute attribute) const {
         return svcCtx_.GetHandleAttr(param, oci::DescriptorParam, attribute);
     }
     // An item of a list; it lives as long as the description.
     void* Item(void* list, uint32_t index) const {
         void* param = nullptr;
-        command_.Check(svcCtx_.API.OCIParamGet(list, oci::DescriptorParam, svcCtx_.ErrorHandle(), &param, index));
+        Check(svcCtx_.API.OCIParamGet(list, oci::DescriptorParam, svcCtx_.ErrorHandle(), &param, index));
         return param;
+    }
+    void Check(int32_t status) const {
+        if (status != oci::Success) connection_.ProcessError(svcCtx_, status);
     }
 
 private:
     const TOCISvcCtx& svcCtx_;
-    TOCICommand& command_;
+    TOCIConnection& connection_;
     TOCIHandle handle_;
 };
 
 // Follows the name to a procedure or function, through synonyms and packages.
-void* FindProcedure(TDescriber& describer, TOCICommand& command, std::string name, int overload) {
-    constexpr int maxSynonyms = 32;
+void* FindProcedure(TDescriber& describer, std::string name, int overload) {
     const TSQLInfo& info = TOCISQLInfo::Instance();
-    for (int step = 0; step < maxSynonyms; ++step) {
+    for (int step = 0; step < MaxSynonyms; ++step) {
         TProcName parts(name);
         size_t count = std::min<size_t>(parts.Parts.size(), 2);
         int32_t status = describer.Ask(parts.First(count));
         if (status != oci::Success && parts.Parts.size() == 2) {
             // The first part may be a package of one's own. If not, the first error counts.
             try {
-                command.Check(status);
+                describer.Check(status);
             } catch (const EOraError&) {
                 if (describer.Ask(parts.First(count = 1)) != oci::Success) throw;
                 status = oci::Success;
             }
         }
-        command.Check(status);
+        describer.Check(status);
 
         void* object = describer.Result();
         uint32_t kind = describer.Get(object, oci::AttrParamType);
@@ -133,12 +145,42 @@ void* FindProcedure(TDescriber& describer, TOCICommand& command, std::string nam
 
 }  // namespace
 
+std::vector<std::string> TOCIConnection::GetTableFields(const std::string& objectName) {
+    CheckConnected();
+    const TSQLInfo& info = TOCISQLInfo::Instance();
+    auto lock = svcCtx_->Lock();
+    TDescriber describer(*this, *svcCtx_);
+    std::string name = objectName, link;
+    for (int step = 0; step < MaxSynonyms; ++step) {
+        if (describer.Ask(name) != oci::Success) return {};
+        void* object = describer.Result();
+        uint32_t kind = describer.Get(object, oci::AttrParamType);
+        if (kind == oci::KindTable || kind == oci::KindView) {
+            std::vector<std::string> fields(describer.Get(object, oci::AttrNumCols));
+            void* columns = describer.GetList(object, oci::AttrListColumns);
+            for (uint32_t i = 0; i < fields.size(); ++i)
+                fields[i] = describer.GetText(describer.Item(columns, i + 1), oci::AttrName);
+            return fields;
+        }
+        if (kind != oci::KindSynonym) RaiseNotFound(name);
+        std::string schema = describer.GetText(object, oci::AttrSchemaName);
+        name = info.QuoteIfNeed(describer.GetText(object, oci::AttrName));
+        if (!schema.empty()) name = info.QuoteIfNeed(schema) + "." + name;
+        if (std::string next = describer.GetLink(object); !next.empty()) {
+            if (!link.empty()) return {};  // no way leads over two links
+            link = "@" + next;
+        }
+        name += link;
+    }
+    return {};
+}
+
 void TOCICommand::DescribeProc(const std::string& name, int overload) {
     CheckSession();
     const TSvcCtxRef& svcCtx = CurrentSvcCtx();
     auto lock = svcCtx->Lock();
-    TDescriber describer(*this, *svcCtx);
-    void* proc = FindProcedure(describer, *this, name, std::max(overload, 1));
+    TDescriber describer(*oraConnection_, *svcCtx);
+    void* proc = FindProcedure(describer, name, std::max(overload, 1));
     Params().Clear();
     if (!proc) return;
     void* list = describer.GetList(proc, oci::AttrListArguments);

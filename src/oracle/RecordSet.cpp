@@ -1,8 +1,12 @@
 #include "oracle/RecordSet.h"
 
+#include <algorithm>
+
+#include "memdata/TimeStamps.h"
 #include "oracle/Connection.h"
 #include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
+#include "oravalues/Interval.h"
 #include "oravalues/Number.h"
 
 namespace lumaris {
@@ -58,17 +62,28 @@ void TOCIRecordSet::SetProp(int code, const TVariant& value) {
     switch (code) {
         case 36:
         case 92: Command().SetProp(code, value); break;
+        case 43: keepCommand_ = value.AsBool(); break;
         case 1003: unprepareAfterFetch_ = value.AsBool(); break;
         case 1007: deferLobs_ = value.AsBool(); break;
+        case 1069: option1069_ = value.AsBool(); break;
+        case 1071: pieceLength_ = value.AsInt32(); break;
         default: TQVRecordSet::SetProp(code, value);
     }
 }
 
 TVariant TOCIRecordSet::GetProp(int code) {
     switch (code) {
+        case 43: return keepCommand_;
         case 92: return Command().CallTimeout;
         case 1003: return unprepareAfterFetch_;
         case 1007: return deferLobs_;
+        case 1032:
+            return std::ranges::any_of(FieldDescs(), [](auto& field) {
+                constexpr uint16_t objects[] = {fdtObject, fdtReference, fdtArray, fdtTable, fdtXML, fdtAnyData};
+                return std::ranges::find(objects, field->DataType) != std::end(objects);
+            });
+        case 1069: return option1069_;
+        case 1071: return pieceLength_;
         default: return TQVRecordSet::GetProp(code);
     }
 }
@@ -86,6 +101,7 @@ void TOCIRecordSet::InternalPrepare() {
 void TOCIRecordSet::InternalUnprepare() {
     FreeFetchBuffer();
     columns_.clear();
+    if (keepCommand_) return;
     Command().SetCursor(nullptr);
     TQVRecordSet::InternalUnprepare();
 }
@@ -174,6 +190,54 @@ TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, c
     TValueKind generic = kind;
     generic.DataType = GetGenericDataType(kind.DataType);
     return TQVRecordSet::GetDataAsVariant(data, length, generic, useRollback);
+}
+
+int TOCIRecordSet::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType,
+                                             const uint8_t* value, int32_t valueLength, const TValueKind& kind,
+                                             TCompareOptions options) {
+    const std::string_view text = AsText({key, size_t(std::max(keyLength, 0))});  // when it is one
+    switch (kind.DataType) {
+        case fdtTimeStamp:
+        case fdtTimeStampTZ:
+        case fdtTimeStampLTZ: {
+            const TByteView stamp(value, size_t(valueLength));
+            // Texts and dates name no zone: they are compared with the time that the field shows.
+            if (keyType == fdtString)
+                return CompareSQLTimeStamps(StrToSQLTimeStamp(text), OraDateToSQLTimeStamp(stamp));
+            if (keyType == fdtDateTime)
+                return CompareSQLTimeStamps(OraDateToSQLTimeStamp({key, 7}), OraDateToSQLTimeStamp(stamp));
+            if (keyType < fdtTimeStamp || keyType > fdtTimeStampLTZ) break;
+            return CompareSQLTimeStampOffsets(OraDateToSQLTimeStampOffset({key, size_t(keyLength)}),
+                                              OraDateToSQLTimeStampOffset(stamp));
+        }
+        case fdtIntervalYM:
+        case fdtIntervalDS: {
+            const size_t size = kind.DataType == fdtIntervalYM ? 5 : 11;
+            TOCIInterval wanted(kind.DataType == fdtIntervalYM ? itYearToMonth : itDayToSecond), interval = wanted;
+            if (keyType == fdtString) wanted.FromText(text);
+            else if (keyType == kind.DataType) wanted.SetBytes({key, size});
+            else break;
+            interval.SetBytes({value, size});
+            return wanted.Compare(interval);
+        }
+        case fdtNumber: {
+            const TByteView number = OCINumberBytes(value);
+            switch (keyType) {
+                case fdtString: return TOCINumber::Compare(TOCINumber::FromText(text), number);
+                case fdtInt32: return TOCINumber::Compare(TOCINumber::FromInt(Load<int32_t>(key)), number);
+                case fdtInt64: return TOCINumber::Compare(TOCINumber::FromInt(Load<int64_t>(key)), number);
+                case fdtSingle: return TOCINumber::Compare(TOCINumber::FromReal(Load<float>(key)), number);
+                case fdtFloat: return TOCINumber::Compare(TOCINumber::FromReal(Load<double>(key)), number);
+                case fdtNumber: return TOCINumber::Compare(OCINumberBytes(key), number);
+                default: break;
+            }
+            break;
+        }
+        default:
+            return TQVRecordSet::InternalCompareFieldValue(key, keyLength, keyType, value, valueLength, kind, options);
+    }
+    throw EError(Format("Internal error in %s.\r\nInvalid %s: %s", "TOCIRecordSet.InternalCompareFieldValue",
+                        "FieldType", std::to_string(kind.DataType)));
 }
 
 }  // namespace lumaris

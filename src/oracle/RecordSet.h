@@ -35,8 +35,13 @@ public:
 
     TOCICommand& Command() const { return static_cast<TOCICommand&>(GetCommand()); }
 
-    // 36, 92: the command's. 1003 unprepares behind the last row, 1007 reads LOBs when they
-    // are asked for and not with their row.
+    // 36, 92    the command's
+    // 43        unpreparing leaves the command prepared
+    // 1003      unprepares behind the last row
+    // 1007      reads LOBs when they are asked for and not with their row
+    // 1032      read only: some field holds objects
+    // 1069, 1071  kept for the caller; 1071 is the length from which on values should come
+    //           in pieces
     void SetProp(int code, const TVariant& value) override;
     TVariant GetProp(int code) override;
 
@@ -51,6 +56,9 @@ public:
     void PutDateToBuf(uint8_t* slot, const void* source, bool hasParent, TDateFormat format) const override;
     TVariant GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind,
                               bool useRollback = false) override;
+    // Timestamps also take texts and dates as keys, intervals texts, NUMBERs texts and numbers.
+    int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType, const uint8_t* value,
+                                  int32_t valueLength, const TValueKind& kind, TCompareOptions options) override;
 
 protected:
     void InternalPrepare() override;
@@ -114,6 +122,9 @@ private:
     TBytes fetchBuffer_;   // FetchRows rows
     bool unprepareAfterFetch_ = false;
     bool deferLobs_ = false;
+    bool keepCommand_ = false;
+    bool option1069_ = true;
+    int32_t pieceLength_ = 0;
 };
 
 }  // namespace lumaris

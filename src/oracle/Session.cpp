@@ -38,9 +38,14 @@ bool TOCIConnection::VisitOption(TSelf& self, int code, TUse use) {
         case 93: use(self.UseUnicode); break;
         case 1002: use(self.ThreadSafety); break;
         case 1008: use(self.ConnectMode); break;
+        case 1009: use(self.CharLength); break;
         case 1011: use(self.EnableIntegers); break;
+        case 1012: use(self.InternalName); break;
         case 1015: use(self.CharsetName); break;
         case 1022: use(self.EnableNumbers); break;
+        case 1027: use(self.KeepObjectTypes); break;
+        case 1033: use(self.StatementCache); break;
+        case 1034: use(self.StatementCacheSize); break;
         case 1042: use(self.HomeName); break;
         case 1043: use(self.Direct); break;
         case 1044: use(self.ClientIdentifier); break;
@@ -51,6 +56,8 @@ bool TOCIConnection::VisitOption(TSelf& self, int code, TUse use) {
         case 1057: use(self.EnableInt64); break;
         case 1058: use(self.UnicodeEnvironment); break;
         case 1060: use(self.UnicodeLobs); break;
+        case 1065: use(self.WideIsNational); break;
+        case 1067: use(self.SubscriptionPort); break;
         case 1072: use(self.SSLOptions.WalletPath); break;
         case 1074: use(self.SSLOptions.ServerCertDN); break;
         default: return false;
@@ -62,6 +69,7 @@ void TOCIConnection::SetProp(int code, const TVariant& value) {
     TNlsParam nls;
     if (IsNlsProp(code, nls)) return SetNlsParam(nls, value.AsText());
     if (Limits.SetProp(code, value)) return;
+    if (code == 1046) return;  // the old call interface, which direct sessions don't have
     // These choose the client: an open session belongs to the old one.
     bool changed = false;
     bool found = VisitOption(*this, code, [&]<class T>(T& option) {
@@ -76,7 +84,8 @@ void TOCIConnection::SetProp(int code, const TVariant& value) {
     switch (code) {
         case 1042:
         case 1043:
-        case 1058: Disconnect(); break;
+        case 1058:
+        case 1067: Disconnect(); break;
         case 1044: SetClientIdentifier(); break;
         case 1045: SetOptimizerMode(); break;
         case 1047: SetCurrentSchema(Schema); break;
@@ -99,7 +108,8 @@ TVariant TOCIConnection::GetProp(int code) {
 void TOCIConnection::Assign(const TQVConnection& other) {
     TQVConnection::Assign(other);
     auto& source = static_cast<const TOCIConnection&>(other);
-    for (int code : {4, 83, 93, 1002, 1008, 1011, 1015, 1022, 1042, 1043, 1044, 1045, 1047, 1048, 1049, 1057, 1060}) {
+    for (int code : {4,    83,   93,   1002, 1008, 1009, 1011, 1015, 1022, 1033, 1034,
+                     1042, 1043, 1044, 1045, 1047, 1048, 1049, 1057, 1060, 1065}) {
         VisitOption(source, code, [&]<class T>(const T& from) {
             VisitOption(*this, code, [&]<class U>(U& to) {
                 if constexpr (std::is_same_v<T, U>) to = from;

@@ -38,6 +38,13 @@ struct TFakeResult {
     std::vector<TFakeRow> Rows;
 };
 
+// A table, view or sequence, or a synonym for the named object.
+struct TFakeObject {
+    int Kind = oci::KindTable;
+    std::vector<TFakeColumn> Columns = {};
+    std::string Schema = {}, Name = {}, Link = {};
+};
+
 class TFakeServer {
 public:
     TFakeServer() {
@@ -48,6 +55,7 @@ public:
     ~TFakeServer() { SetDirectTable(nullptr); }
 
     std::map<std::string, TFakeResult> Queries;  // by text
+    std::map<std::string, TFakeObject> Objects;  // by name, for descriptions
     // What blocks and DML do with their binds, item by item: gets them by name, may change
     // outputs, and returns how many rows were touched.
     std::function<int(const std::string& sql, std::map<std::string, TFakeValue>& binds)> OnExecute;
@@ -102,6 +110,8 @@ private:
         std::string ErrorText;
         std::optional<std::string> Lob;
         const TFakeColumn* Column = nullptr;
+        const TFakeObject* Object = nullptr;  // described, with its columns
+        std::list<THandle> Items;
     };
 
     static inline TFakeServer* current = nullptr;
@@ -324,13 +334,27 @@ private:
                 default: return oci::InvalidHandle;
             }
         }
+        auto putText = [&](const std::string& text) {
+            Store<const void*>(value, text.data());
+            *size = uint32_t(text.size());
+            return int32_t(oci::Success);
+        };
+        if (h.Object) {
+            switch (attribute) {
+                case oci::AttrParam:
+                case oci::AttrListColumns: return put(target);
+                case oci::AttrParamType: return put(uint8_t(h.Object->Kind));
+                case oci::AttrNumCols: return put(uint16_t(h.Object->Columns.size()));
+                case oci::AttrName: return putText(h.Object->Name);
+                case oci::AttrSchemaName: return putText(h.Object->Schema);
+                case oci::AttrLinkName: return putText(h.Object->Link);
+                default: return oci::InvalidHandle;
+            }
+        }
         if (type != oci::DescriptorParam) return oci::InvalidHandle;
         const TFakeColumn& c = *h.Column;
         switch (attribute) {
-            case oci::AttrName:
-                Store<const void*>(value, c.Name.data());
-                *size = uint32_t(c.Name.size());
-                return oci::Success;
+            case oci::AttrName: return putText(c.Name);
             case oci::AttrDataType: return put(uint16_t(c.Type));
             case oci::AttrCharsetForm: return put(uint8_t(c.Form));
             case oci::AttrCharSize: return put(uint16_t(c.Size));
@@ -456,8 +480,21 @@ private:
             return oci::Success;
         };
         table_.OCIParamGet = [](const void* stmt, uint32_t, void*, void** param, uint32_t position) -> int32_t {
+            if (H(stmt).Object) {  // the columns live as long as the description
+                THandle& item = H(stmt).Items.emplace_back(oci::DescriptorParam);
+                item.Column = &H(stmt).Object->Columns[position - 1];
+                *param = &item;
+                return oci::Success;
+            }
             New(param, oci::DescriptorParam);
             H(*param).Column = &H(stmt).Result->Columns[position - 1];
+            return oci::Success;
+        };
+        table_.OCIDescribeAny = [](void*, void* error, void* name, uint32_t size, uint8_t, uint8_t, uint8_t,
+                                   void* description) -> int32_t {
+            auto found = current->Objects.find(std::string(static_cast<char*>(name), size));
+            if (found == current->Objects.end()) return Fail(error, 4043, "ORA-04043: object does not exist");
+            H(description).Object = &found->second;
             return oci::Success;
         };
         table_.OCIStmtExecute = Execute;

@@ -271,6 +271,91 @@ TEST_F(Session, ValuesBecomeTextWhenAskedFor) {
     EXPECT_EQ(mapped(1), "+01 02:03:04.500");
 }
 
+// Oracle's own values are compared as what they are, with keys of several kinds.
+TEST_F(Session, OracleValuesCompare) {
+    TOCIRecordSet rows;
+    auto compare = [&](uint16_t keyType, TByteView key, uint16_t type, TByteView value) {
+        return rows.InternalCompareFieldValue(key.data(), int32_t(key.size()), keyType, value.data(),
+                                              int32_t(value.size()), {type, 0, false, false}, coNone);
+    };
+    auto raw = [](const auto& value) { return TByteView(reinterpret_cast<const uint8_t*>(&value), sizeof value); };
+    const TOCINumberValue number = TOCINumber::FromText("10.5"), large = TOCINumber::FromText("123456789012345678901");
+    EXPECT_EQ(compare(fdtString, AsBytes("10.5"), fdtNumber, raw(number)), 0);
+    EXPECT_EQ(compare(fdtFloat, raw(10.5), fdtNumber, raw(number)), 0);
+    EXPECT_EQ(compare(fdtInt32, raw(int32_t(10)), fdtNumber, raw(number)), -1);
+    EXPECT_EQ(compare(fdtInt64, raw(int64_t(11)), fdtNumber, raw(number)), 1);
+    EXPECT_EQ(compare(fdtNumber, raw(large), fdtNumber, raw(number)), 1);
+    EXPECT_THROW(compare(fdtBoolean, raw(int16_t(1)), fdtNumber, raw(number)), EError);
+
+    const TSQLTimeStamp noon{2024, 2, 29, 12, 0, 0, 5};
+    const TDateTimeBytes stamp = SQLTimeStampToOraDate(noon);
+    const TDateTimeBytes inParis = SQLTimeStampOffsetToOraDate({noon, 1, 0});
+    const TDateTimeBytes inLondon = SQLTimeStampOffsetToOraDate({noon, 0, 0});
+    EXPECT_EQ(compare(fdtString, AsBytes("2024-02-29 12:00:00.000005"), fdtTimeStampTZ, inParis), 0);
+    EXPECT_EQ(compare(fdtDateTime, {stamp.Bytes, 7}, fdtTimeStamp, stamp), -1);
+    EXPECT_EQ(compare(fdtTimeStampTZ, inParis, fdtTimeStampTZ, inLondon), -1);
+
+    TOCIInterval interval(itDayToSecond);
+    interval.FromText("-3 04:00:00.0");
+    EXPECT_EQ(compare(fdtString, AsBytes("1 00:00:00.0"), fdtIntervalDS, interval.Bytes()), 1);
+    EXPECT_EQ(compare(fdtIntervalDS, interval.Bytes(), fdtIntervalDS, interval.Bytes()), 0);
+}
+
+TEST_F(Session, TellsTheColumnsOfTables) {
+    Server.Objects["scott.emp"] = {oci::KindTable, {{"ID", 2}, {"Full name", 1}}};
+    Server.Objects["SCOTT.\"e p\""] = Server.Objects["scott.emp"];
+    Server.Objects["near"] = {oci::KindSynonym, {}, "SCOTT", "e p"};
+    Server.Objects["far"] = {oci::KindSynonym, {}, "", "NEXT", "LINK"};
+    Server.Objects["NEXT@LINK"] = {oci::KindSynonym, {}, "", "LAST", "OTHER"};  // over two links
+    Server.Objects["numbers"] = {oci::KindSequence};
+    EXPECT_EQ(Connection.GetTableFields("scott.emp"), (TCalls{"ID", "Full name"}));
+    EXPECT_EQ(Connection.GetTableFields("near"), (TCalls{"ID", "Full name"}));
+    EXPECT_EQ(Connection.GetTableFields("far"), TCalls());
+    EXPECT_EQ(Connection.GetTableFields("unknown"), TCalls());
+    EXPECT_THROW(Connection.GetTableFields("numbers"), EOraError);
+}
+
+// The one that logged on ends the session; until then both work in it.
+TEST_F(Session, ConnectionsShareALogon) {
+    Connection.AutoCommit = false;
+    {
+        TOCIConnection other;
+        other.AssignConnect(&Connection);
+        ASSERT_TRUE(other.GetConnected());
+        EXPECT_EQ(other.Username, "scott");
+        other.ExecuteInternalSQL("begin a; end;");
+        other.Disconnect();
+        EXPECT_FALSE(other.GetConnected());
+        other.AssignConnect(&Connection);
+    }
+    Connection.ExecuteInternalSQL("begin b; end;");
+    EXPECT_EQ(Server.Calls, (TCalls{"execute begin a; end;", "execute begin b; end;"}));
+
+    TOCIConnection other;
+    other.AssignConnect(&Connection);
+    other.AssignConnect(nullptr);
+    EXPECT_FALSE(other.GetConnected());
+    other.Connect();  // a session of its own
+    other.Disconnect();
+    Connection.Disconnect();
+    EXPECT_EQ(Server.Calls.size(), 5u);
+    EXPECT_EQ(std::count(Server.Calls.begin(), Server.Calls.end(), "logoff"), 2);
+}
+
+TEST_F(Session, UnpreparedRowsMayLeaveTheirCommandPrepared) {
+    Server.Queries["select n from t"] = Numbers(3);
+    for (bool keep : {false, true}) {
+        auto rows = Open("select n from t");
+        EXPECT_FALSE(rows->GetProp(1032).AsBool());
+        rows->SetProp(43, keep);
+        rows->Close();
+        rows->Unprepare();
+        EXPECT_EQ(rows->Command().GetCursorState(), keep ? csPrepared : csInactive);
+        rows->Open();
+        EXPECT_EQ(rows->GetRecordCount(), 3);
+    }
+}
+
 // A watch ends with its call: the next one is never broken in its place.
 TEST(CallTimeout, BreaksOnlyTheCallThatIsLate) {
     std::atomic<int> running = 0, broken = 0, wrong = 0;

@@ -122,6 +122,26 @@ TEST(ConnectionString, PartsOfTheServerMakeTheWhole) {
     EXPECT_EQ(connection.ConnectMode, cmSysBackup);
 }
 
+TEST(ConnectString, ComesApart) {
+    struct {
+        const char* Text;
+        const char* Parts;  // user|password|server|mode
+    } cases[] = {
+        {"scott/tiger@db:1521/sales AS SYSDBA", "scott|tiger|db:1521/sales|2"},
+        {" \"Scott\" / \"a/b@c\" @ \"my db\" as sysoper", "\"Scott\"|a/b@c|my db|1"},
+        {"scott@orcl", "scott||orcl|0"},
+        {"scott as SysKM", "scott|||6"},
+        {"scott/tiger nonsense", "scott|tiger||0"},
+        {"", "|||0"},
+    };
+    for (auto& c : cases) {
+        TConnectStringParts parts = SplitConnectString(c.Text);
+        EXPECT_EQ(parts.User + "|" + parts.Password + "|" + parts.Server + "|" + std::to_string(parts.ConnectMode),
+                  c.Parts);
+    }
+    EXPECT_THROW(SplitConnectString("scott/tiger as boss"), EError);
+}
+
 TEST(RecordCount, CountsTheQueryAsItIs) {
     EXPECT_EQ(GenerateRecCountSQL("select a from t order by a"), "SELECT Count(*) FROM (\nselect a from t\n)");
     EXPECT_EQ(GenerateRecCountSQL("select a from t for update nowait"), "SELECT Count(*) FROM (\nselect a from t\n)");
