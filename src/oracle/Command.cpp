@@ -233,6 +233,7 @@ void TOCICommand::SetProp(int code, const TVariant& value) {
         case 48: ownCursor_->SetPrefetchRows(uint32_t(std::max(value.AsInt32(), 0))); break;
         case 92: CallTimeout = value.AsInt32(); break;
         case 95:
+        case 1033:
         case 1054: break;  // accepted for the callers' sake
         case 1010: LobsInMemory = value.AsBool(); break;
         case 1014: KeepRowId = value.AsBool(); break;

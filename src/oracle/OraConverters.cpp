@@ -2,6 +2,7 @@
 
 #include "oracle/ValueConverters.h"
 #include "typemap/MapRules.h"
+#include "typemap/TimesOfDay.h"
 
 namespace lumaris {
 
@@ -121,6 +122,7 @@ TOraConverterManager::TOraConverterManager() {
             }
         }
     }
+    for (const TOnDemandConverter& converter : TimeOfDayConverters()) AddOnDemandConverter(converter);
     // Oracle's LOBs are large values like any other; each converter for those serves them too.
     CloneOnDemandConverters(fdtBlob, fdtOraBlob);
     CloneOnDemandConverters(fdtMemo, fdtOraClob);

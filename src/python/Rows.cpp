@@ -7,6 +7,7 @@
 #include "python/DateTime.h"
 #include "python/Errors.h"
 #include "python/Types.h"
+#include "typemap/TimesOfDay.h"
 
 namespace lumaris {
 
@@ -105,6 +106,14 @@ struct TRowReader::TReaders {
     }
     static PyObject* Time(const TColumn& column, const uint8_t* record) {
         return NewTime(Load<int32_t>(record + column.ValueOffset));
+    }
+    static PyObject* TimeOfDay(const TColumn& column, const uint8_t* record) {
+        const auto time = Load<TTimeOfDay>(record + column.ValueOffset);
+        return PyTime_FromTime(time.Hour, time.Minute, time.Second, int(time.Microseconds));
+    }
+    static PyObject* TimeOfTimeStamp(const TColumn& column, const uint8_t* record) {
+        const auto time = Load<TSQLTimeStamp>(record + column.ValueOffset);
+        return PyTime_FromTime(time.Hour, time.Minute, time.Second, int(time.Fractions));
     }
     static PyObject* Milliseconds(const TColumn& column, const uint8_t* record) {
         auto value = int64_t(Load<double>(record + column.ValueOffset));
@@ -219,6 +228,8 @@ struct TRowReader::TReaders {
         switch (dataType) {
             case fdtDate: return Date;
             case fdtTime: return Time;
+            case fdtSQLTime: return TimeOfDay;
+            case fdtSQLTimeOffset: return TimeOfTimeStamp;
             case fdtDateTime: return Milliseconds;
             default: return Find(dataType, false);
         }

@@ -147,6 +147,20 @@ TEST_F(Session, RepeatedStatementSendsOnlyValues) {
     EXPECT_EQ(Server.ExecuteModes[0], uint32_t(oci::ModeCommitOnSuccess));
 }
 
+TEST_F(Session, WideTextsMayGoAsNational) {
+    const std::pair<int, int> form(oci::HandleBind, oci::AttrCharsetForm);
+    for (bool national : {false, true}) {
+        Connection.SetProp(1065, national);
+        TOCICommand command;
+        command.SetConnection(&Connection);
+        command.SetSQL("insert into t values (:a)");
+        command.Params()[0].SetDataType(fdtWideString);
+        command.Params()[0].SetValue(std::u16string(u"abc"));
+        command.Execute();
+        EXPECT_EQ(Server.Attributes.contains(form), national);
+    }
+}
+
 // The size of a text parameter is no limit: longer values make room, and those stored
 // before stay.
 TEST_F(Session, ArrayGrowsWithItsValues) {
