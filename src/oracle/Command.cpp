@@ -67,7 +67,9 @@ void TOCICommand::SetConnection(TQVConnection* connection) {
 
 void TOCICommand::CheckSession() const {
     if (!oraConnection_) throw EError("Session is not defined");
-    if (!oraConnection_->GetConnected()) throw EError("Session is not connected");
+    // A shared session may have ended with the connection that it belongs to.
+    if (!oraConnection_->GetConnected() || !oraConnection_->SvcCtx()->Handle())
+        throw EError("Session is not connected");
 }
 
 void TOCICommand::CheckActive() const {

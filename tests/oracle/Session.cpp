@@ -351,7 +351,9 @@ TEST_F(Session, ConnectionsShareALogon) {
     EXPECT_FALSE(other.GetConnected());
     other.Connect();  // a session of its own
     other.Disconnect();
+    other.AssignConnect(&Connection);
     Connection.Disconnect();
+    EXPECT_THROW(other.ExecuteInternalSQL("begin c; end;"), EError);
     EXPECT_EQ(Server.Calls.size(), 5u);
     EXPECT_EQ(std::count(Server.Calls.begin(), Server.Calls.end(), "logoff"), 2);
 }
