@@ -9,6 +9,8 @@
 
 namespace lumaris {
 
+// clang-format off
+
 // 0 to 54 are shared by every room; the Oracle side adds codes from 100 upward and
 // the module 251 and 252, so a code is kept as a plain uint16_t.
 enum TDataType : uint16_t {
@@ -19,54 +21,32 @@ enum TDataType : uint16_t {
     fdtExtWideString = 4,  // UTF-16 text in the string heap
     fdtFixedChar = 5,      // as a type of columns; fields are fdtString with Fixed set
     fdtFixedWideChar = 6,
-    fdtInt8 = 7,
-    fdtInt16 = 8,
-    fdtInt32 = 9,
-    fdtInt64 = 10,
-    fdtUInt8 = 11,
-    fdtUInt16 = 12,
-    fdtUInt32 = 13,
-    fdtUInt64 = 14,
+    fdtInt8 = 7, fdtInt16 = 8, fdtInt32 = 9, fdtInt64 = 10,
+    fdtUInt8 = 11, fdtUInt16 = 12, fdtUInt32 = 13, fdtUInt64 = 14,
     fdtSingle = 15,
     fdtFloat = 16,
-    fdtExtended = 17,  // the 10 bytes of an x87 float
-    fdtCurrency = 18,  // an amount as a 64-bit float
-    fdtBCD = 19,       // ten-thousandths in a 64-bit integer
-    fdtFMTBCD = 20,    // TBcd
-    fdtDate = 21,
-    fdtTime = 22,
-    fdtDateTime = 23,
-    fdtSQLTimeStamp = 24,
-    fdtSQLTimeStampOffset = 25,
-    fdtBoolean = 26,      // 16 bits, 0 is false
-    fdtBytes = 27,        // fixed-length bytes in the record
-    fdtVarBytes = 28,     // bytes in the record
-    fdtExtBytes = 29,     // only as a kind that converters take
-    fdtExtVarBytes = 30,  // bytes in the string heap
-    fdtBlob = 31,         // a TBlob of bytes,
-    fdtMemo = 32,         //   of UTF-8 text,
-    fdtWideMemo = 33,     //   of UTF-16 text
-    fdtVariant = 34,      // a TVariantObject
-    fdtObject = 35,
-    fdtReference = 36,
-    fdtArray = 37,
-    fdtTable = 38,  // TDBObjects
-    fdtGuid = 39,   // 38 characters of text
-    fdtVector = 42,
-    fdtHalfVector,
-    fdtSingleVector,
-    fdtDoubleVector,
-    fdtShortIntVector,
-    fdtByteVector,
+    fdtExtended = 17,      // the 10 bytes of an x87 float
+    fdtCurrency = 18,      // an amount as a 64-bit float
+    fdtBCD = 19,           // ten-thousandths in a 64-bit integer
+    fdtFMTBCD = 20,        // TBcd
+    fdtDate = 21, fdtTime = 22, fdtDateTime = 23,
+    fdtSQLTimeStamp = 24, fdtSQLTimeStampOffset = 25,
+    fdtBoolean = 26,       // 16 bits, 0 is false
+    fdtBytes = 27,         // fixed-length bytes in the record
+    fdtVarBytes = 28,      // bytes in the record
+    fdtExtBytes = 29,      // only as a kind that converters take
+    fdtExtVarBytes = 30,   // bytes in the string heap
+    fdtBlob = 31,          // a TBlob of bytes,
+    fdtMemo = 32,          //   of UTF-8 text,
+    fdtWideMemo = 33,      //   of UTF-16 text
+    fdtVariant = 34,       // a TVariantObject
+    fdtObject = 35, fdtReference = 36, fdtArray = 37, fdtTable = 38,  // TDBObjects
+    fdtGuid = 39,          // 38 characters of text
+    fdtVector = 42, fdtHalfVector, fdtSingleVector, fdtDoubleVector, fdtShortIntVector, fdtByteVector,
     fdtBitVector,
-    fdtSparseVector = 49,
-    fdtSparseHalfVector,
-    fdtSparseSingleVector,
-    fdtSparseDoubleVector,
-    fdtSparseShortIntVector,
-    fdtSparseByteVector,
-    fdtSQLTime = 251,
-    fdtSQLTimeOffset = 252,
+    fdtSparseVector = 49, fdtSparseHalfVector, fdtSparseSingleVector, fdtSparseDoubleVector,
+    fdtSparseShortIntVector, fdtSparseByteVector,
+    fdtSQLTime = 251, fdtSQLTimeOffset = 252,
 };
 
 // What a kind of record set knows about data types, and how its records mark nulls.
@@ -80,7 +60,9 @@ public:
     static const TTypeRules& Engine();
 
     const int NullFlagSize;
-    bool IsNullAt(const uint8_t* flag) const { return NullFlagSize == 1 ? *flag == 1 : Load<int16_t>(flag) == -1; }
+    bool IsNullAt(const uint8_t* flag) const {
+        return NullFlagSize == 1 ? *flag == 1 : Load<int16_t>(flag) == -1;
+    }
     void SetNullAt(uint8_t* flag, bool isNull) const {
         if (NullFlagSize == 1) *flag = isNull;
         else Store<int16_t>(flag, isNull ? -1 : 0);
@@ -97,7 +79,9 @@ public:
     // The slot begins with a 2-byte length.
     virtual bool HasValueLen(uint16_t dataType) const;
 
-    bool IsComplexDataType(uint16_t dataType) const { return IsBlobDataType(dataType) || IsObjectDataType(dataType); }
+    bool IsComplexDataType(uint16_t dataType) const {
+        return IsBlobDataType(dataType) || IsObjectDataType(dataType);
+    }
 
 protected:
     ~TTypeRules() = default;
@@ -128,5 +112,7 @@ struct TValueRef {
     TValueRef(TValueRef&&) = default;
     TValueRef& operator=(TValueRef&&) = default;
 };
+
+// clang-format on
 
 }  // namespace lumaris

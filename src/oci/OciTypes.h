@@ -6,6 +6,8 @@
 
 namespace lumaris::oci {
 
+// clang-format off
+
 // Every entry point answers one of these.
 enum TStatus : int32_t {
     Success = 0,
@@ -17,44 +19,31 @@ enum TStatus : int32_t {
 };
 
 enum THandleType : uint32_t {
-    HandleEnv = 1,
-    HandleError = 2,
-    HandleSvcCtx = 3,
-    HandleStmt = 4,
-    HandleBind = 5,
-    HandleDefine = 6,
-    HandleDescribe = 7,
-    HandleServer = 8,
-    HandleSession = 9,
+    HandleEnv = 1, HandleError = 2, HandleSvcCtx = 3, HandleStmt = 4, HandleBind = 5, HandleDefine = 6,
+    HandleDescribe = 7, HandleServer = 8, HandleSession = 9,
 };
 
 enum TDescriptorType : uint32_t {
-    DescriptorLob = 50,
-    DescriptorParam = 53,
-    DescriptorRowId = 54,
-    DescriptorFile = 56,
-    DescriptorIntervalYM = 62,
-    DescriptorIntervalDS = 63,
-    DescriptorTimeStamp = 68,
-    DescriptorTimeStampTZ = 69,
-    DescriptorTimeStampLTZ = 70,
+    DescriptorLob = 50, DescriptorParam = 53, DescriptorRowId = 54, DescriptorFile = 56,
+    DescriptorIntervalYM = 62, DescriptorIntervalDS = 63,
+    DescriptorTimeStamp = 68, DescriptorTimeStampTZ = 69, DescriptorTimeStampLTZ = 70,
     DescriptorXmlStream = 74,
 };
 
 // What the value buffer of a bind or define holds. Lengths and indicators are 16-bit.
 enum TExternalType : uint16_t {
-    TypeChar = 1,     // text, its length counted in the length array
-    TypeInteger = 3,  // signed, of 1, 2, 4 or 8 bytes as the value size says, both ways
-    TypeFloat = 4,    // an 8-byte double
-    TypeVarNum = 6,   // a length byte and NUMBER bytes, 22 in all
+    TypeChar = 1,         // text, its length counted in the length array
+    TypeInteger = 3,      // signed, of 1, 2, 4 or 8 bytes as the value size says, both ways
+    TypeFloat = 4,        // an 8-byte double
+    TypeVarNum = 6,       // a length byte and NUMBER bytes, 22 in all
     TypeLong = 8,
-    TypeDate = 12,  // the 7-byte DATE
+    TypeDate = 12,        // the 7-byte DATE
     TypeBinaryFloat = 21,
     TypeBinaryDouble = 22,
     TypeRaw = 23,
     TypeLongRaw = 24,
     TypeUndefined = 25,
-    TypeUnsigned = 68,  // like TypeInteger, unsigned
+    TypeUnsigned = 68,    // like TypeInteger, unsigned
     TypeFixedChar = 96,
     TypeRowId = 104,
     TypeLabel = 106,
@@ -64,104 +53,52 @@ enum TExternalType : uint16_t {
     TypeBlob = 113,
     TypeBFile = 114,
     TypeCFile = 115,
-    TypeCursor = 116,  // a statement handle
+    TypeCursor = 116,     // a statement handle
     // The next four stand for the types below them, with the value's own bytes in the
     // buffer in place of a descriptor: 7 to 11 (counted in the length array), 13, 5 and 11.
     // Zones are applied as for a descriptor: a define of TypeTimeStampBytes takes every
     // kind of TIMESTAMP column and gives its wall time.
-    TypeTimeStampBytes = 180,
-    TypeTimeStampTZBytes = 181,
-    TypeIntervalYMBytes = 182,
-    TypeIntervalDSBytes = 183,
+    TypeTimeStampBytes = 180, TypeTimeStampTZBytes = 181, TypeIntervalYMBytes = 182, TypeIntervalDSBytes = 183,
     TypeTimeStamp = 187,  // a date-time descriptor
     TypeTimeStampTZ = 188,
-    TypeIntervalYM = 189,  // an interval descriptor
+    TypeIntervalYM = 189, // an interval descriptor
     TypeIntervalDS = 190,
     TypeBoolean = 252,
 };
 
 // Numbers of OCIAttrGet and OCIAttrSet.
 enum TAttribute : uint32_t {
-    AttrDataSize = 1,
-    AttrDataType = 2,
-    AttrName = 4,
-    AttrPrecision = 5,
-    AttrScale = 6,
-    AttrIsNull = 7,
-    AttrTypeName = 8,
-    AttrSchemaName = 9,
-    AttrFractionPrecision = 16,
-    AttrCharsetId = 31,
-    AttrCharsetForm = 32,
-    AttrCharSize = 286,
+    AttrDataSize = 1, AttrDataType = 2, AttrName = 4, AttrPrecision = 5, AttrScale = 6, AttrIsNull = 7,
+    AttrTypeName = 8, AttrSchemaName = 9, AttrFractionPrecision = 16, AttrCharsetId = 31,
+    AttrCharsetForm = 32, AttrCharSize = 286,
     // Statements. AttrPrefetchRows is set before the execution: so many rows of a query
     // come with its reply, before there are defines, and later fetches take them first.
     // Defines that only the server can serve, such as text of a NUMBER, then make the first
     // fetch run the query again: the binds must still be there.
-    AttrRowCount = 9,
-    AttrSqlFunction = 10,
-    AttrPrefetchRows = 11,
-    AttrPrefetchMemory = 13,
-    AttrParamCount = 18,
-    AttrRowId = 19,
-    AttrStmtType = 24,
-    AttrParseErrorOffset = 129,
-    AttrStmtState = 182,
-    AttrLobPrefetchSize = 439,
-    AttrLobPrefetchLength = 440,
+    AttrRowCount = 9, AttrSqlFunction = 10, AttrPrefetchRows = 11, AttrPrefetchMemory = 13,
+    AttrParamCount = 18, AttrRowId = 19, AttrStmtType = 24, AttrParseErrorOffset = 129,
+    AttrStmtState = 182, AttrLobPrefetchSize = 439, AttrLobPrefetchLength = 440,
     AttrImplicitResultCount = 463,
     // Descriptions of objects: of the handle that OCIDescribeAny fills, and of lists.
-    AttrDescribePublic = 250,
-    AttrParam = 124,
-    AttrParamType = 123,
-    AttrNumParams = 121,
-    AttrListType = 128,
-    AttrNumCols = 102,
-    AttrListColumns = 103,
-    AttrListArguments = 108,
-    AttrListSubprograms = 109,
-    AttrListTypeMethods = 231,
-    AttrLinkName = 111,
-    AttrHasDefault = 212,
-    AttrIoMode = 213,
+    AttrDescribePublic = 250, AttrParam = 124, AttrParamType = 123, AttrNumParams = 121, AttrListType = 128,
+    AttrNumCols = 102, AttrListColumns = 103, AttrListArguments = 108, AttrListSubprograms = 109, AttrListTypeMethods = 231,
+    AttrLinkName = 111, AttrHasDefault = 212, AttrIoMode = 213,
     // Service context, server and session.
-    AttrEnv = 5,
-    AttrServer = 6,
-    AttrSession = 7,
-    AttrUserName = 22,
-    AttrPassword = 23,
-    AttrClientId = 278,
-    AttrUnauthorizedBanner = 307,
-    AttrAuditBanner = 308,
+    AttrEnv = 5, AttrServer = 6, AttrSession = 7, AttrUserName = 22, AttrPassword = 23, AttrClientId = 278,
+    AttrUnauthorizedBanner = 307, AttrAuditBanner = 308,
     // Of a direct service context only, set before OCISessionBegin. The first two are
     // int32; the rest are addresses of the option objects of transport/, with size 0.
     // AttrCharsetId and AttrCharsetName choose the client's character set.
-    AttrCharsetName = 20,
-    AttrConnectTimeout = 10001,
-    AttrIPVersion = 10002,
-    AttrIOHandler = 10004,
-    AttrSSLOptions = 10005,
-    AttrSSHOptions = 10006,
-    AttrHttpOptions = 10007,
-    AttrProxyOptions = 10008,
+    AttrCharsetName = 20, AttrConnectTimeout = 10001, AttrIPVersion = 10002, AttrIOHandler = 10004,
+    AttrSSLOptions = 10005, AttrSSHOptions = 10006, AttrHttpOptions = 10007, AttrProxyOptions = 10008,
     // Of a logged-on direct service context, to be read: the database's character set.
     AttrDatabaseCharsetId = 10009,
 };
 
 // What OCIDescribeAny has found, as AttrParamType tells.
 enum TParamKind : uint8_t {
-    KindPlaceholder = 0,
-    KindTable = 1,
-    KindView = 2,
-    KindProcedure = 3,
-    KindFunction = 4,
-    KindPackage = 5,
-    KindType = 6,
-    KindSynonym = 7,
-    KindSequence = 8,
-    KindColumn = 9,
-    KindArgument = 10,
-    KindList = 11,
+    KindPlaceholder = 0, KindTable = 1, KindView = 2, KindProcedure = 3, KindFunction = 4, KindPackage = 5,
+    KindType = 6, KindSynonym = 7, KindSequence = 8, KindColumn = 9, KindArgument = 10, KindList = 11,
 };
 
 // What callbacks of dynamic binds and defines say of a piece, and answer.
@@ -177,5 +114,7 @@ enum TMode : uint32_t {
     ModeParseOnly = 0x100,
     ModeUtf16 = 0x4000,
 };
+
+// clang-format on
 
 }  // namespace lumaris::oci

@@ -152,8 +152,15 @@ TConnectStringParts SplitConnectString(std::string_view text) {
     enum { User, Password, Server, Mode } part = User;
     TConnectStringParts result;
     for (;;) {
+        bool afterBlank = !text.empty() && text[0] == ' ';
         text = TrimLeft(text);
         if (text.empty()) return result;
+        // "/ as sysdba" has no password.
+        if (part == Password && afterBlank && AsciiUpper(text.substr(0, 3)) == "AS ") {
+            part = Mode;
+            text = TrimLeft(text.substr(3));
+            if (text.empty()) return result;
+        }
         // A slash may belong to the server's name.
         size_t end = text[0] == '"' ? text.find('"', 1) : text.find_first_of(part < Server ? " \"/@" : " \"");
         if (text[0] == '"' && end != text.npos) ++end;

@@ -5,74 +5,36 @@
 
 namespace lumaris {
 
+// clang-format off
+
 // Those without a remark serve as sub types: they say what a column of a common data type
 // is on the server.
 enum TOraDataType : uint16_t {
     fdtCursor = 40,  // a TOraCursor
     fdtXML = 41,
     fdtUndefined = 100,
-    fdtRowId = 101,
-    fdtURowId = 102,
+    fdtRowId = 101, fdtURowId = 102,
     fdtOraBlob = 103,      // a TOraLob of bytes,
     fdtOraClob = 104,      //   of UTF-8 text,
     fdtWideOraClob = 105,  //   of UTF-16 text
-    fdtBFile = 106,
-    fdtCFile = 107,
-    fdtLabel = 108,
+    fdtBFile = 106, fdtCFile = 107, fdtLabel = 108,
     // A 2-byte length and the bytes of the value, with wall time and offset for TZ.
-    fdtTimeStamp = 109,
-    fdtTimeStampTZ = 110,
-    fdtTimeStampLTZ = 111,
-    fdtIntervalYM = 112,
-    fdtIntervalDS = 113,   // 5 and 11 bytes
-    fdtNumber = 114,       // TOCINumberValue: a length byte and the NUMBER
+    fdtTimeStamp = 109, fdtTimeStampTZ = 110, fdtTimeStampLTZ = 111,
+    fdtIntervalYM = 112, fdtIntervalDS = 113,  // 5 and 11 bytes
+    fdtNumber = 114,                           // TOCINumberValue: a length byte and the NUMBER
     fdtNumberFloat = 115,  // NUMBER without precision
-    fdtBinaryFloat = 116,
-    fdtBinaryDouble = 117,
-    fdtFixedNChar = 118,
-    fdtFixedWideNChar = 119,
-    fdtNString = 120,
-    fdtWideNString = 121,
+    fdtBinaryFloat = 116, fdtBinaryDouble = 117,
+    fdtFixedNChar = 118, fdtFixedWideNChar = 119, fdtNString = 120, fdtWideNString = 121,
     fdtNClob = 122,
     fdtAnyData = 123,
 };
 
 // The database types of columns, as mapping rules name them.
 enum TOraDBType : uint16_t {
-    dbtChar = 101,
-    dbtVarchar2,
-    dbtNChar,
-    dbtNVarchar2,
-    dbtNumber,
-    dbtInteger,
-    dbtFloat,
-    dbtBinaryFloat,
-    dbtBinaryDouble,
-    dbtDate = 111,
-    dbtTimeStamp,
-    dbtTimeStampTZ,
-    dbtTimeStampLTZ,
-    dbtIntervalYM,
-    dbtIntervalDS,
-    dbtBlob,
-    dbtClob,
-    dbtNClob,
-    dbtBFile,
-    dbtCFile,
-    dbtLong,
-    dbtRaw,
-    dbtLongRaw,
-    dbtRowId,
-    dbtURowId,
-    dbtCursor,
-    dbtObject,
-    dbtReference,
-    dbtXML,
-    dbtAnyData,
-    dbtLabel,
-    dbtBoolean = 134,
-    dbtUndefined,
-    dbtDecimal = 153,
+    dbtChar = 101, dbtVarchar2, dbtNChar, dbtNVarchar2, dbtNumber, dbtInteger, dbtFloat, dbtBinaryFloat,
+    dbtBinaryDouble, dbtDate = 111, dbtTimeStamp, dbtTimeStampTZ, dbtTimeStampLTZ, dbtIntervalYM, dbtIntervalDS,
+    dbtBlob, dbtClob, dbtNClob, dbtBFile, dbtCFile, dbtLong, dbtRaw, dbtLongRaw, dbtRowId, dbtURowId, dbtCursor,
+    dbtObject, dbtReference, dbtXML, dbtAnyData, dbtLabel, dbtBoolean = 134, dbtUndefined, dbtDecimal = 153,
 };
 
 constexpr bool IsLobType(uint16_t type) { return (type >= fdtOraBlob && type <= fdtWideOraClob) || type == fdtNClob; }
@@ -83,5 +45,7 @@ constexpr bool IsOpaqueType(uint16_t type) {
            (type >= fdtBFile && type <= fdtLabel);
 }
 constexpr bool IsNationalType(uint16_t type) { return type >= fdtFixedNChar && type <= fdtNClob; }
+
+// clang-format on
 
 }  // namespace lumaris

@@ -36,6 +36,20 @@ struct TOCIRecordSet::TRows {
             else use(record, value);
         }
     }
+
+    // Gives each record the heap buffer that alloc(value, length) makes; it may shorten the length.
+    template <class TAlloc>
+    void StoreInHeap(const TColumn& column, TAlloc alloc) const {
+        const TQVFieldDesc& field = *column.Field;
+        ForEach(
+            column,
+            [&](uint8_t* record, const uint8_t* value) {
+                uint16_t length = Load<uint16_t>(value - LengthSize);
+                Store<char*>(field.Value(record), alloc(value, length));
+                field.SetValueLen(record, length);
+            },
+            [&](uint8_t* record) { field.SetValueLen(record, 0); });
+    }
 };
 
 // --- The plan ---
@@ -261,49 +275,31 @@ void TOCIRecordSet::EndWideText(const TColumn& column, const TRows& rows) {
 }
 
 void TOCIRecordSet::StoreHeapText(const TColumn& column, const TRows& rows) {
-    const TQVFieldDesc& field = *column.Field;
-    const bool trim = RightTrimText(field.Fixed);
+    const bool trim = RightTrimText(column.Field->Fixed);
     TStringHeap& heap = StringHeap();
-    rows.ForEach(
-        column,
-        [&](uint8_t* record, const uint8_t* value) {
-            uint16_t length = Load<uint16_t>(value - LengthSize);
-            std::string_view text = AsText({value, length});
-            Store<char*>(field.Value(record), trim ? heap.AllocTrimmedStr(text, length) : heap.AllocStr(text));
-            field.SetValueLen(record, length);
-        },
-        [&](uint8_t* record) { field.SetValueLen(record, 0); });
+    rows.StoreInHeap(column, [&](const uint8_t* value, uint16_t& length) {
+        std::string_view text = AsText({value, length});
+        return trim ? heap.AllocTrimmedStr(text, length) : heap.AllocStr(text);
+    });
 }
 
 void TOCIRecordSet::StoreHeapWideText(const TColumn& column, const TRows& rows) {
-    const TQVFieldDesc& field = *column.Field;
-    const bool trim = RightTrimText(field.Fixed);
+    const bool trim = RightTrimText(column.Field->Fixed);
     TStringHeap& heap = StringHeap();
-    rows.ForEach(
-        column,
-        [&](uint8_t* record, const uint8_t* value) {
-            uint16_t length = Load<uint16_t>(value - LengthSize);
-            // The buffer's rows and values begin at even places.
-            std::u16string_view text(reinterpret_cast<const char16_t*>(value), length);
-            Store<char*>(field.Value(record), trim ? heap.AllocTrimmedWideStr(text, length) : heap.AllocWideStr(text));
-            field.SetValueLen(record, length);
-        },
-        [&](uint8_t* record) { field.SetValueLen(record, 0); });
+    rows.StoreInHeap(column, [&](const uint8_t* value, uint16_t& length) {
+        // The buffer's rows and values begin at even places.
+        std::u16string_view text(reinterpret_cast<const char16_t*>(value), length);
+        return trim ? heap.AllocTrimmedWideStr(text, length) : heap.AllocWideStr(text);
+    });
 }
 
 void TOCIRecordSet::StoreHeapBytes(const TColumn& column, const TRows& rows) {
-    const TQVFieldDesc& field = *column.Field;
     TStringHeap& heap = StringHeap();
-    rows.ForEach(
-        column,
-        [&](uint8_t* record, const uint8_t* value) {
-            uint16_t length = Load<uint16_t>(value - LengthSize);
-            char* bytes = heap.NewBuf(length);
-            if (length) std::memcpy(bytes, value, length);
-            Store<char*>(field.Value(record), bytes);
-            field.SetValueLen(record, length);
-        },
-        [&](uint8_t* record) { field.SetValueLen(record, 0); });
+    rows.StoreInHeap(column, [&](const uint8_t* value, uint16_t length) {
+        char* bytes = heap.NewBuf(length);
+        if (length) std::memcpy(bytes, value, length);
+        return bytes;
+    });
 }
 
 void TOCIRecordSet::StoreTimeStamps(const TColumn& column, const TRows& rows) {

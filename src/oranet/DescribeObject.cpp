@@ -23,14 +23,13 @@ public:
     }
 
 private:
-    // clang-format off: the methods below list fields in the order in which they stand.
+    // The methods below list fields in the order in which they stand.
+    // clang-format off
     uint8_t U1() { return in_.ReadUB1(); }
     uint16_t U2() { return in_.ReadUB2(); }
     uint32_t U4() { return in_.ReadUB4(); }
     std::string Text() { return in_.ReadUB4LenString(); }
-    void Bytes(int count = 1) {
-        while (count-- > 0) in_.SkipUB4LenBytes();
-    }
+    void Bytes(int count = 1) { while (count-- > 0) in_.SkipUB4LenBytes(); }
     void Raw(size_t count) { in_.Skip(count); }
 
     // Fields that came with a level: `last` more of them with level 25.
@@ -56,54 +55,22 @@ private:
         Bytes();
         o.SubProgram = U2() & 0xFF;
         switch (o.Kind) {
-            case KindPlaceholder:
-                Raw(18);
-                Since9(6, 2);
-                break;
+            case KindPlaceholder: Raw(18); Since9(6, 2); break;
             case KindTable: Table(o); break;
             case KindView: View(o); break;
             case KindProcedure:
             case KindFunction: Routine(o); break;
             case KindPackage: Package(o); break;
             case KindType:
-                Text();
-                o.Name = Text();
-                U4();
-                Raw(12);
-                U1();
-                U2();
-                U4();
-                Bytes();
-                Raw(8);
-                Since9(6, 2);
+                Text(); o.Name = Text(); U4(); Raw(12); U1(); U2(); U4(); Bytes(); Raw(8); Since9(6, 2);
                 break;
             case KindSynonym:
-                Text();
-                o.Name = Text();
-                U4();
-                Raw(8);
-                U1();
-                U2();
-                U4();
-                o.Schema = Text();
-                o.TypeName = Text();
-                Raw(7);
-                Since9(6, 2);
+                Text(); o.Name = Text(); U4(); Raw(8); U1(); U2(); U4();
+                o.Schema = Text(); o.TypeName = Text(); Raw(7); Since9(6, 2);
                 break;
             case KindSequence:
-                Text();
-                o.Name = Text();
-                U4();
-                Raw(11);
-                U1();
-                U2();
-                U4();
-                Bytes(4);
-                U1();
-                U2();
-                U4();
-                Raw(3);
-                Since9(6, 2);
+                Text(); o.Name = Text(); U4(); Raw(11); U1(); U2(); U4();
+                Bytes(4); U1(); U2(); U4(); Raw(3); Since9(6, 2);
                 break;
             case KindColumn: Column(o); break;
             case KindArgument: Argument(o); break;
@@ -126,37 +93,15 @@ private:
         Raw(8);
         list->ListType = U1();
         U2();
-        if (U1())
-            while (auto item = OptionalObject(list.get())) list->Items.push_back(std::move(item));
+        if (U1()) while (auto item = OptionalObject(list.get())) list->Items.push_back(std::move(item));
         return list;
     }
 
     void Table(TNetDescribeParam& o) {
-        Text();
-        o.Name = Text();
-        U4();
-        Raw(3);
-        U1();
-        U2();
-        U4();
-        Bytes();
-        U2();
+        Text(); o.Name = Text(); U4(); Raw(3); U1(); U2(); U4(); Bytes(); U2();
         FlaggedList(o);
-        Raw(11);
-        Since9(6, 2);
-        U2();
-        U2();
-        U4();
-        Raw(4);
-        U2();
-        o.Schema = Text();
-        o.TypeName = Text();
-        U1();
-        Text();
-        Bytes(3);
-        U1();
-        U2();
-        Raw(5);
+        Raw(11); Since9(6, 2); U2(); U2(); U4(); Raw(4); U2();
+        o.Schema = Text(); o.TypeName = Text(); U1(); Text(); Bytes(3); U1(); U2(); Raw(5);
         if (level_ >= 8) Raw(4);
         if (level_ >= 9) Raw(9);
         if (level_ >= 11) U1();
@@ -164,20 +109,9 @@ private:
     }
 
     void View(TNetDescribeParam& o) {
-        Text();
-        o.Name = Text();
-        U4();
-        Raw(4);
-        U1();
-        U2();
-        U4();
-        U1();
-        U2();
+        Text(); o.Name = Text(); U4(); Raw(4); U1(); U2(); U4(); U1(); U2();
         FlaggedList(o);
-        Raw(11);
-        Since9(6, 2);
-        U2();
-        Raw(13);
+        Raw(11); Since9(6, 2); U2(); Raw(13);
         if (level_ >= 8) Raw(4);
         if (level_ >= 9) Raw(6);
         if (level_ >= 11) U1();
@@ -191,33 +125,16 @@ private:
         } else {
             Text();
         }
-        o.Name = Text();
-        U4();
-        if (!member) {
-            Raw(function ? 6 : 5);
-            U2();
-            U1();
-            U2();
-            U4();
-        }
+        o.Name = Text(); U4();
+        if (!member) { Raw(function ? 6 : 5); U2(); U1(); U2(); U4(); }
         U2();
         FlaggedList(o);
-        Raw(function ? 19 : 20);
-        Since9(12, 4);
+        Raw(function ? 19 : 20); Since9(12, 4);
     }
 
     void Package(TNetDescribeParam& o) {
-        Text();
-        o.Name = Text();
-        U4();
-        Raw(7);
-        U2();
-        U1();
-        if (U2()) {
-            FlaggedList(o);
-            Raw(17);
-            if (level_ >= 25) Raw(2);
-        }
+        Text(); o.Name = Text(); U4(); Raw(7); U2(); U1();
+        if (U2()) { FlaggedList(o); Raw(17); if (level_ >= 25) Raw(2); }
         if (U2()) {
             if (U1() && Present()) List(&o);
             Raw(18);
@@ -227,64 +144,25 @@ private:
     }
 
     void Column(TNetDescribeParam& o) {
-        Raw(12);
-        U1();
-        U2();
-        o.DataSize = U4();
-        U1();
-        o.DataType = U1();
-        o.Name = Text();
-        o.Precision = U1();
-        o.Scale = U2();
-        U1();
-        o.Schema = Text();
-        Text();
-        Bytes();
-        o.CharsetId = U2();
-        o.CharsetForm = U1();
-        o.TypeName = Text();
-        Bytes(3);
-        U2();
+        Raw(12); U1(); U2(); o.DataSize = U4(); U1(); o.DataType = U1(); o.Name = Text();
+        o.Precision = U1(); o.Scale = U2(); U1(); o.Schema = Text(); Text(); Bytes();
+        o.CharsetId = U2(); o.CharsetForm = U1(); o.TypeName = Text(); Bytes(3); U2();
         if (level_ >= 8) Raw(4);
-        if (level_ >= 9) {
-            U2();
-            Raw(6);
-        }
+        if (level_ >= 9) { U2(); Raw(6); }
         if (level_ >= 11) U1();
         if (level_ >= 25) Raw(12);
     }
 
     void Argument(TNetDescribeParam& o) {
-        Raw(13);
-        U1();
-        U2();
-        U2();
-        o.DataSize = U4();
-        U1();
-        o.DataType = U1();
-        o.Name = Text();
-        o.Precision = U1();
-        o.Scale = U2();
-        U2();
-        U1();
-        o.IoMode = U1();
-        U1();
-        o.HasDefault = U1();
-        o.CharsetId = U2();
-        o.CharsetForm = U1();
-        o.Schema = Text();
-        o.TypeName = Text();
-        Text();
-        U1();
-        Bytes();
-        U2();
+        Raw(13); U1(); U2(); U2(); o.DataSize = U4(); U1(); o.DataType = U1(); o.Name = Text();
+        o.Precision = U1(); o.Scale = U2(); U2(); U1(); o.IoMode = U1(); U1();
+        o.HasDefault = U1(); o.CharsetId = U2(); o.CharsetForm = U1();
+        o.Schema = Text(); o.TypeName = Text(); Text(); U1(); Bytes(); U2();
         if (U1()) {
             if (Present()) o.SubList = List(&o);
-            Raw(12);
-            Since9(6, 2);
+            Raw(12); Since9(6, 2);
         }
-        Raw(3);
-        Since9(6, 5);
+        Raw(3); Since9(6, 5);
     }
 
     // clang-format on

@@ -9,7 +9,8 @@ namespace lumaris {
 namespace {
 
 struct TBinary {
-    PyObject_HEAD PyObject* Value;  // bytes, or nullptr
+    PyObject_HEAD
+    PyObject* Value;  // bytes, or nullptr
 };
 TBinary* AsBinary(PyObject* object) { return reinterpret_cast<TBinary*>(object); }
 
@@ -91,7 +92,8 @@ PyGetSetDef binaryAttributes[] = {
 PyBufferProcs binaryBuffer = {GetBinaryBuffer, nullptr};
 
 struct TPoint {
-    PyObject_HEAD double X, Y;
+    PyObject_HEAD
+    double X, Y;
 };
 TPoint* AsPoint(PyObject* object) { return reinterpret_cast<TPoint*>(object); }
 

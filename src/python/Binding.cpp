@@ -115,22 +115,18 @@ double ToFloat(PyObject* value) {
 }
 
 TSQLTimeStamp ToTimeStamp(PyObject* value, TPythonType kind) {
-    if (kind == ptTime)
-        return {1899,
-                12,
-                30,
-                uint16_t(PyDateTime_TIME_GET_HOUR(value)),
-                uint16_t(PyDateTime_TIME_GET_MINUTE(value)),
-                uint16_t(PyDateTime_TIME_GET_SECOND(value)),
-                uint32_t(PyDateTime_TIME_GET_MICROSECOND(value))};
-    TSQLTimeStamp result{int16_t(PyDateTime_GET_YEAR(value)),
-                         uint16_t(PyDateTime_GET_MONTH(value)),
-                         uint16_t(PyDateTime_GET_DAY(value)),
-                         0,
-                         0,
-                         0,
-                         0};
-    if (kind == ptDateTime) {
+    TSQLTimeStamp result{1899, 12, 30, 0, 0, 0, 0};  // the day of a time without one
+    if (kind != ptTime) {
+        result.Year = int16_t(PyDateTime_GET_YEAR(value));
+        result.Month = uint16_t(PyDateTime_GET_MONTH(value));
+        result.Day = uint16_t(PyDateTime_GET_DAY(value));
+    }
+    if (kind == ptTime) {
+        result.Hour = uint16_t(PyDateTime_TIME_GET_HOUR(value));
+        result.Minute = uint16_t(PyDateTime_TIME_GET_MINUTE(value));
+        result.Second = uint16_t(PyDateTime_TIME_GET_SECOND(value));
+        result.Fractions = uint32_t(PyDateTime_TIME_GET_MICROSECOND(value));
+    } else if (kind == ptDateTime) {
         result.Hour = uint16_t(PyDateTime_DATE_GET_HOUR(value));
         result.Minute = uint16_t(PyDateTime_DATE_GET_MINUTE(value));
         result.Second = uint16_t(PyDateTime_DATE_GET_SECOND(value));

@@ -173,8 +173,9 @@ void TPythonConnection::ClearTypeCast() { ResetTypeMap(); }
 namespace {
 
 struct TConnectionObject {
-    PyObject_HEAD PyObject* ConnectString;  // str without passwords, or nullptr
-    TPythonConnection* Native;              // nullptr once closed
+    PyObject_HEAD
+    PyObject* ConnectString;    // str without passwords, or nullptr
+    TPythonConnection* Native;  // nullptr once closed
 };
 TConnectionObject* AsConnection(PyObject* object) { return reinterpret_cast<TConnectionObject*>(object); }
 

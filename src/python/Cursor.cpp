@@ -180,7 +180,8 @@ void TPythonCursor::Close() {
 namespace {
 
 struct TCursorObject {
-    PyObject_HEAD PyObject* Description;
+    PyObject_HEAD
+    PyObject* Description;
     PyObject* Connection;
     int ArraySize;
     TPythonCursor* Native;  // nullptr until it is initialised

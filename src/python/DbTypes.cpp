@@ -12,7 +12,8 @@ namespace lumaris {
 namespace {
 
 struct TDbType {
-    PyObject_HEAD const char* Name;
+    PyObject_HEAD
+    const char* Name;
     PyObject* Values;  // code -> name of the database type
 };
 TDbType* AsDbType(PyObject* object) { return reinterpret_cast<TDbType*>(object); }

@@ -16,7 +16,8 @@ std::map<int32_t, TPythonConnectionPool>& Pools() {
 }
 
 struct TPoolObject {
-    PyObject_HEAD long Id;
+    PyObject_HEAD
+    long Id;
 };
 TPythonConnectionPool& PoolOf(PyObject* self) {
     return FindOrCreatePool(int32_t(reinterpret_cast<TPoolObject*>(self)->Id));

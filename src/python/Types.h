@@ -20,7 +20,8 @@ PyObject* DbTypeValues(PyObject* dbType);
 
 // One column of a result.
 struct TDescription {
-    PyObject_HEAD PyObject* Name;
+    PyObject_HEAD
+    PyObject* Name;
     int TypeCode;
     PyObject *DisplaySize, *InternalSize, *Precision, *Scale, *NullOk;
 };

@@ -131,6 +131,8 @@ TEST(ConnectString, ComesApart) {
         {" \"Scott\" / \"a/b@c\" @ \"my db\" as sysoper", "\"Scott\"|a/b@c|my db|1"},
         {"scott@orcl", "scott||orcl|0"},
         {"scott as SysKM", "scott|||6"},
+        {"/ as sysdba", "|||2"},
+        {"/@db", "||db|0"},
         {"scott/tiger nonsense", "scott|tiger||0"},
         {"", "|||0"},
     };
