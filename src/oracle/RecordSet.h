@@ -79,7 +79,8 @@ private:
     // The rows of a block that has been filled.
     struct TRows;
     using TConvert = void (TOCIRecordSet::*)(const TColumn& column, const TRows& rows);
-    enum TColumnSize : int32_t { InPieces = 0, NullOnly = -1 };
+    // No length of a value: what can only be NULL is described with 0.
+    enum TColumnSize : int32_t { InPieces = -2, NullOnly = -1 };
     struct TColumn {
         const TQVFieldDesc* Field;
         uint16_t ExternalType;

@@ -164,10 +164,11 @@ void TNetStmt::PlanColumns() {
         TColumn& column = plan_[i];
         column.Define = i < defines_.size() ? defines_[i].get() : nullptr;
         column.WireType = described ? columns_[i]->DataType : WireTypeOf(column.Define->Buffers.DataType);
-        column.Form = described && columns_[i]->DataSize == 0 && WireForm(column.WireType) == TWireForm::Plain
-                          ? TWireForm::Absent
-                          : WireForm(column.WireType);
         bool isLong = column.WireType == TypeLong || column.WireType == TypeLongRaw;
+        column.Form = WireForm(column.WireType);
+        // A column that can only be NULL has the size 0. So have LONGs, which always carry a value.
+        if (column.Form == TWireForm::Plain && described && columns_[i]->DataSize == 0 && !isLong)
+            column.Form = TWireForm::Absent;
         column.Indicators = mode_ == TCallMode::Separate ? 1 : isLong ? 2 : mode_ == TCallMode::Redefine;
         column.LobPrefetch =
             definesSent_ && column.Define && column.Define->WantsLobPrefetch() && SvcCtx->ServerVersionNumber >= 11000;

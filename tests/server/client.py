@@ -412,7 +412,8 @@ class Client:
                     if vector and not vector[place // 8] >> place % 8 & 1:
                         row.append(self.last_row[place])
                         continue
-                    row.append(self.read_value(column[1], defines[place] if defines else ()))
+                    absent = not self.indicators and column[2] == 0 and column[1] not in (8, 24)
+                    row.append(None if absent else self.read_value(column[1], defines[place] if defines else ()))
                     if self.indicators:
                         assert r.u() == (-1 if row[-1] is None else 0)
                 vector = None

@@ -79,7 +79,7 @@ class Sql(unittest.TestCase):
             (2, 22, 5, 0, True), (2, 22, 7, 2, True), (2, 22, 0, -127, True), (1, 10, 0, 0, False), (1, 40, 0, 0, True),
             (1, 20, 0, 0, True), (96, 3, 0, 0, True), (12, 7, 0, 0, True), (180, 11, 0, 3, True), (181, 13, 0, 6, True),
             (23, 9, 0, 0, True), (112, 4000, 0, 0, True), (113, 4000, 0, 0, True), (101, 8, 0, 0, True),
-            (183, 11, 2, 6, True), (8, 0x7FFFFFFF, 0, 0, True), (2, 22, 126, -127, True)])
+            (183, 11, 2, 6, True), (8, 0, 0, 0, True), (2, 22, 126, -127, True)])
 
     def test_queries(self):
         self.run_all("CREATE TABLE q(id NUMBER, parent NUMBER, name VARCHAR2(10))",

@@ -195,7 +195,7 @@ class Expressions(Cursor):
         size = sum(side.type.size if side.type else 0 for side in (left, right))
         national = any(side.type and side.type.national for side in (left, right))
         return Expression(f"nullif(ifnull({left.sql}, '') || ifnull({right.sql}, ''), '')",
-                          Type("text", min(size, 4000) or 1, national=national))
+                          Type("text", min(size, 4000), national=national))
 
     def arithmetic(self, name, left, right):
         for side in left, right:

@@ -29,6 +29,13 @@ def write_object(image):
     return bytes(w.clr(image) if image else w)
 
 
+def nothing(value):
+    """The value of a column that is described with size 0, which can only be NULL."""
+    if value is not None:
+        raise ValueError("a value in a column without a size")
+    return b""
+
+
 class RowWriter:
     """Writes the rows of one cursor. `statements` opens LOBs and registers cursors."""
 
@@ -45,6 +52,8 @@ class RowWriter:
         engine = self.statements.engine
         convert = None
         kind = column.type
+        if self.mode == COMBINED and column.size == 0 and kind not in (LONG, LONG_RAW):
+            return nothing
         if self.mode != COMBINED and define and define.type != column.type:
             wanted = Type(KINDS.get(define.type, type.kind), define.size, national=define.form == 2)
             kind = define.type

@@ -27,14 +27,14 @@ class Type:
         if self.kind == "text":
             column.type = messages.CHAR if self.fixed else messages.VARCHAR
             width = 2 if self.national else 4 if self.chars else 1
-            column.size = max(1, min(self.size * width, 32767))
+            column.size = min(self.size * width, 32767)
             column.char_size = self.size if self.national or self.chars else column.size
             column.chars = self.chars or self.national
             column.form = 2 if self.national else 1
         elif self.kind == "number":
             column.precision, column.scale = self.precision, self.scale
         elif self.kind == "raw":
-            column.size = max(1, self.size)
+            column.size = self.size
         elif self.kind in ("object", "reference"):
             column.object_type = bytes(15) + b"\1"
         elif self.kind in ("clob", "long"):
@@ -50,7 +50,7 @@ WIRE = {
     "timestamp": (messages.TIMESTAMP, 11), "timestamp_tz": (messages.TIMESTAMP_TZ, 13),
     "timestamp_ltz": (messages.TIMESTAMP_LTZ, 11),
     "interval_ym": (messages.INTERVAL_YM, 5), "interval_ds": (messages.INTERVAL_DS, 11),
-    "raw": (messages.RAW, 2000), "long": (messages.LONG, 0x7FFFFFFF), "long_raw": (messages.LONG_RAW, 0x7FFFFFFF),
+    "raw": (messages.RAW, 2000), "long": (messages.LONG, 0), "long_raw": (messages.LONG_RAW, 0),
     "clob": (messages.CLOB, 4000), "blob": (messages.BLOB, 4000), "bfile": (messages.BFILE, 530),
     "rowid": (messages.ROWID, 10), "object": (messages.OBJECT, 2000), "reference": (messages.REFERENCE, 36),
     "float": (messages.BINARY_FLOAT, 4), "double": (messages.BINARY_DOUBLE, 8),
@@ -103,7 +103,8 @@ def unify(types):
                     chars=any(type.chars for type in types),
                     fixed=len({(type.size, type.fixed) for type in types}) == 1 and types[0].fixed)
     if len(kinds) == 1:
-        return types[0] if len(set(types)) == 1 else Type(types[0].kind, scale=max(type.scale for type in types))
+        return types[0] if len(set(types)) == 1 else Type(types[0].kind, max(type.size for type in types),
+                                                          scale=max(type.scale for type in types))
     for kind in "text", "double", "float", "timestamp_tz", "timestamp_ltz", "timestamp", "date":
         if kind in kinds:
             return Type(kind, 4000 if kind == "text" else 0, scale=6)
