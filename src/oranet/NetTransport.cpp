@@ -4,14 +4,24 @@
 
 #include "base/Text.h"
 #include "oranet/NetErrors.h"
+#include "transport/TcpVio.h"
 
 namespace lumaris {
 
-void TNetTcpTransport::Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) {
+namespace {
+
+std::unique_ptr<TQVVio> MakeTcp(TIPVersion ipVersion, const std::string& host, int port) {
     auto vio = std::make_unique<TQVVioTcp>();
     vio->SetIPVersion(ipVersion);
     vio->SetHost(host);
     vio->SetPort(port);
+    return vio;
+}
+
+}  // namespace
+
+void TNetVioTransport::Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) {
+    auto vio = makeVio_(ipVersion, host, port);
     vio->SetConnectionTimeout(timeout);
     vio->SetSendTimeout(0);
     vio->SetReceiveTimeout(0);
@@ -19,11 +29,15 @@ void TNetTcpTransport::Connect(TIPVersion ipVersion, const std::string& host, in
     vio_ = std::move(vio);
 }
 
-size_t TNetTcpTransport::Read(std::span<uint8_t> buffer) {
+size_t TNetVioTransport::Read(std::span<uint8_t> buffer) {
     if (!vio_) return 0;
     size_t count = vio_->ReadNoWait(buffer);
-    if (count == 0 && vio_->GetLastError() == EAGAIN) throw SocketException("Connection timed out", ETIMEDOUT);
-    return count;
+    if (count > 0) return count;
+    int code = vio_->GetLastError();
+    if (code == EAGAIN) throw SocketException("Connection timed out", ETIMEDOUT);
+    // What the system reports means no more than that the stream has ended.
+    if (code == 0 && !vio_->GetLastErrorMessage().empty()) vio_->RaiseLastError();
+    return 0;
 }
 
 TNetTransportMakers& NetTransportMakers() {
@@ -40,7 +54,7 @@ std::unique_ptr<TNetTransport> CreateNetTransport(std::string& protocol, const s
     else if (options.HttpOptions && options.HttpOptions->Enabled) kind = "HTTP";
 
     protocol = kind == "TCPS" || kind == "SSL" ? "TCPS" : "TCP";
-    if (kind.empty() || kind == "TCP") return std::make_unique<TNetTcpTransport>();
+    if (kind.empty() || kind == "TCP") return std::make_unique<TNetVioTransport>(MakeTcp);
     TNetTransportMaker maker = protocol == "TCPS" ? makers.TCPS
                                : kind == "SSH"    ? makers.SSH
                                : kind == "HTTP"   ? makers.HTTP

@@ -1,11 +1,12 @@
-// The byte stream to a listener, whatever carries it: TCP here; TLS, an SSH tunnel and
-// an HTTP tunnel are made by whoever knows them.
+// The byte stream to a listener, whatever carries it. TCP is made here; TLS, an SSH tunnel
+// and an HTTP tunnel by whoever knows them.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
-#include "transport/TcpVio.h"
+#include "transport/Vio.h"
 
 namespace lumaris {
 
@@ -31,19 +32,28 @@ public:
     virtual size_t Write(TByteView bytes) = 0;
 };
 
-class TNetTcpTransport final : public TNetTransport {
+// The same over any byte stream.
+class TNetVioTransport : public TNetTransport {
 public:
+    // Makes the stream to a host, not yet connected.
+    using TMaker = std::function<std::unique_ptr<TQVVio>(TIPVersion ipVersion, const std::string& host, int port)>;
+    explicit TNetVioTransport(TMaker makeVio) : makeVio_(std::move(makeVio)) {}
+
     void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) override;
     void Close() override { vio_.reset(); }
     bool GetConnected() const override { return vio_ && vio_->GetConnected(); }
     void SetReceiveTimeout(int seconds) override {
         if (vio_) vio_->SetReceiveTimeout(seconds);
     }
+    // Also raises the reason that a tunnel gives for its end.
     size_t Read(std::span<uint8_t> buffer) override;
     size_t Write(TByteView bytes) override { return vio_ ? vio_->Write(bytes) : 0; }
 
+protected:
+    std::unique_ptr<TQVVio> vio_;
+
 private:
-    std::unique_ptr<TQVVioTcp> vio_;
+    TMaker makeVio_;
 };
 
 // What the Oracle layer sets for a connection. Not owned.

@@ -1,17 +1,11 @@
 #include "transport/VioHandler.h"
 
+#include <cerrno>
+
 namespace lumaris {
 
-TQVVioHandler::TQVVioHandler(std::string hostname, int port, std::shared_ptr<TQVIOHandler> handler, THttpOptions http,
-                             TProxyOptions proxy, TSSLOptions ssl, TSSHOptions ssh, TIPVersion version)
-    : hostname_(std::move(hostname)),
-      port_(port),
-      handler_(std::move(handler)),
-      http_(std::move(http)),
-      proxy_(std::move(proxy)),
-      ssl_(std::move(ssl)),
-      ssh_(std::move(ssh)),
-      version_(version) {
+TQVVioHandler::TQVVioHandler(TIOTarget target, std::shared_ptr<TQVIOHandler> handler)
+    : target_(std::move(target)), handler_(std::move(handler)) {
     if (!handler_) throw EAssertionFailed("A handler transport needs its handler");
 }
 
@@ -21,12 +15,19 @@ void TQVVioHandler::Connect() {
     Reset();
     connected_ = false;
     connection_.reset();
-    connection_ = handler_->Connect(hostname_, port_, http_, proxy_, ssl_, ssh_, version_);
+    connecting_.Reset();
+    connection_ = handler_->Connect(target_, connecting_);
+    if (timeout_) connection_->SetTimeout(*timeout_);
     connected_ = true;
-    if (timeout_ > 0) connection_->SetTimeout(timeout_);
+    // A close that came too late to end the opening.
+    if (connecting_.IsCancellationRequested()) {
+        CloseSocket();
+        connecting_.ThrowIfCancellationRequested();
+    }
 }
 
 void TQVVioHandler::CloseSocket() {
+    connecting_.Cancel();
     if (connected_.exchange(false)) connection_->Disconnect();
 }
 
@@ -35,16 +36,37 @@ void TQVVioHandler::SetReceiveTimeout(int seconds) {
     else timeout_ = seconds;
 }
 
+template <class F>
+size_t TQVVioHandler::Guarded(TDirection direction, F transfer) {
+    ClearError(direction);
+    try {
+        return transfer();
+    } catch (const SocketException& error) {
+        if (error.ErrorCode() != EAGAIN) connected_ = false;
+        SetError(direction, error.ErrorCode(), error.what());
+    } catch (const std::exception& error) {
+        connected_ = false;
+        SetError(direction, 0, error.what());
+    }
+    return 0;
+}
+
 size_t TQVVioHandler::ReadNoWait(std::span<uint8_t> buffer) {
-    size_t count = connection_ ? connection_->ReadNoWait(buffer) : 0;
-    if (count == 0 && !buffer.empty()) connected_ = false;
-    return count;
+    if (!connection_ || buffer.empty()) return 0;
+    return Guarded(Receiving, [&] {
+        size_t count = connection_->ReadNoWait(buffer);
+        if (count == 0) connected_ = false;
+        return count;
+    });
 }
 
 size_t TQVVioHandler::WriteNoWait(TByteView bytes) {
-    size_t count = connection_ ? connection_->Write(bytes) : 0;
-    if (count < bytes.size()) connected_ = false;
-    return count;
+    if (!connection_) return 0;
+    return Guarded(Sending, [&] {
+        size_t count = connection_->Write(bytes);
+        if (count < bytes.size()) connected_ = false;
+        return count;
+    });
 }
 
 bool TQVVioHandler::WaitForData(int milliseconds) {

@@ -3,14 +3,31 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
+#include "base/Cancellation.h"
 #include "transport/Vio.h"
 
 namespace lumaris {
 
+// Where a handler connects to, and with which settings.
+struct TIOTarget {
+    std::string Hostname{};
+    int Port = 0;
+    TIPVersion IPVersion = ivIPv4;
+    int ConnectionTimeout = 0;  // seconds for all that opening takes; 0: no limit
+    THttpOptions Http{};
+    TProxyOptions Proxy{};
+    TSSLOptions SSL{};
+    TSSHOptions SSH{};
+};
+
 // One open connection of a handler. One thread may read while another one writes, and any
 // thread may disconnect.
+//
+// Reads and writes raise what ended them. A SocketException with EAGAIN is a passed limit:
+// the connection stays usable.
 class TIOConnection {
 public:
     virtual ~TIOConnection() = default;
@@ -18,12 +35,18 @@ public:
     // Ends the connection for whoever reads or writes. The object stays.
     virtual void Disconnect() = 0;
     virtual size_t ReadNoWait(std::span<uint8_t> buffer) = 0;  // one read; 0 at the end
-    virtual size_t Write(TByteView bytes) = 0;                 // all of them; fewer: it failed
+    virtual size_t Write(TByteView bytes) = 0;                 // all of them
     virtual bool WaitForData(int milliseconds) = 0;            // -1: no limit
-    virtual int GetTimeout() const = 0;                        // of receiving, in seconds
+    virtual int GetTimeout() const = 0;                        // of receiving, in seconds; 0: no limit
     virtual void SetTimeout(int seconds) = 0;
+    // The connection goes through the proxy that the system's settings name.
+    virtual bool SystemProxyFound() const { return false; }
 
     // Encryption may be switched on, and off, while the connection is open.
+    //
+    // A handler for TLS opens the plain connection only: what passes before
+    // SetIsSecure(true), which does the whole handshake, is sent as it is. The certificate
+    // is checked for SSL.ServerCertName of the target, or without one for its Hostname.
     virtual bool GetIsSecure() const { return false; }
     virtual void SetIsSecure(bool) {}
     virtual void Renegotiate() { throw EError("The TQVIOHandler.Renegotiate procedure must be overriden"); }
@@ -34,27 +57,31 @@ class TQVIOHandler {
 public:
     virtual ~TQVIOHandler() = default;
     virtual std::string GetHandlerType() const { return {}; }  // "ssl", "ssh"
-    // Raises when the connection can't be opened.
-    virtual std::unique_ptr<TIOConnection> Connect(const std::string& hostname, int port, const THttpOptions& http,
-                                                   const TProxyOptions& proxy, const TSSLOptions& ssl,
-                                                   const TSSHOptions& ssh, TIPVersion version) = 0;
+    // Raises when the connection can't be opened: within the target's time, and at once when
+    // the token is cancelled.
+    virtual std::unique_ptr<TIOConnection> Connect(const TIOTarget& target, THxCancellationToken& token) = 0;
 };
 
 class TQVVioHandler : public TQVVio {
 public:
-    TQVVioHandler(std::string hostname, int port, std::shared_ptr<TQVIOHandler> handler, THttpOptions http = {},
-                  TProxyOptions proxy = {}, TSSLOptions ssl = {}, TSSHOptions ssh = {}, TIPVersion version = ivIPv4);
+    TQVVioHandler(TIOTarget target, std::shared_ptr<TQVIOHandler> handler);
     ~TQVVioHandler() override;
 
+    int GetConnectionTimeout() const override { return target_.ConnectionTimeout; }
+    void SetConnectionTimeout(int seconds) override { target_.ConnectionTimeout = seconds; }
+
+    // Another thread's Close ends it.
     void Connect() override;
     // False again after Close and after a read or a write that failed.
     bool GetConnected() const override { return connected_; }
 
-    // Kept for the next connection while there is none.
-    int GetReceiveTimeout() const override { return connection_ ? connection_->GetTimeout() : timeout_; }
+    // Kept for the next connection while there is none. Unless it is set, a connection has
+    // the limit that its handler gives it.
+    int GetReceiveTimeout() const override { return connection_ ? connection_->GetTimeout() : timeout_.value_or(0); }
     void SetReceiveTimeout(int seconds) override;
 
-    // Without a connection they return 0 and false.
+    // Without a connection they return 0 and false. What the connection raised is the last
+    // error; what isn't the system's has the code 0.
     size_t ReadNoWait(std::span<uint8_t> buffer) override;
     size_t WriteNoWait(TByteView bytes) override;
     bool WaitForData(int milliseconds) override;
@@ -63,6 +90,7 @@ public:
     void BeginRead(std::span<uint8_t> buffer, std::function<void()> callback) override;
     size_t EndRead() override;
 
+    bool SystemProxyFound() const { return connection_ && connection_->SystemProxyFound(); }
     bool GetIsSecure() const { return connection_ && connection_->GetIsSecure(); }
     void SetIsSecure(bool value) {
         if (connection_) connection_->SetIsSecure(value);
@@ -75,15 +103,13 @@ protected:
     void CloseSocket() override;
 
 private:
-    std::string hostname_;
-    int port_;
+    template <class F>
+    size_t Guarded(TDirection direction, F transfer);
+
+    TIOTarget target_;
     std::shared_ptr<TQVIOHandler> handler_;
-    THttpOptions http_;
-    TProxyOptions proxy_;
-    TSSLOptions ssl_;
-    TSSHOptions ssh_;
-    TIPVersion version_;
-    int timeout_ = 0;
+    THxCancellationToken connecting_;
+    std::optional<int> timeout_;
 
     std::unique_ptr<TIOConnection> connection_;  // closed, it stays until the next Connect
     std::atomic<bool> connected_ = false;

@@ -1,9 +1,11 @@
 // What stands on a transport: handlers, web connections, servers.
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <regex>
+#include <thread>
 
 #include "Peer.h"
 #include "transport/HxUtils.h"
@@ -26,6 +28,8 @@ struct TEchoHandler : TQVIOHandler {
         ~TConnection() override { --Alive; }
         void Disconnect() override { Data = "gone"; }
         size_t ReadNoWait(std::span<uint8_t> buffer) override {
+            if (Data == "late") throw SocketException("Nothing came", EAGAIN);
+            if (Data == "broken") throw EError("The last words of a server");
             size_t count = std::min(buffer.size(), Data.size());
             std::memcpy(buffer.data(), Data.data(), count);
             Data.erase(0, count);
@@ -39,9 +43,9 @@ struct TEchoHandler : TQVIOHandler {
         int GetTimeout() const override { return Timeout; }
         void SetTimeout(int seconds) override { Timeout = seconds; }
     };
-    std::unique_ptr<TIOConnection> Connect(const std::string& host, int, const THttpOptions&, const TProxyOptions&,
-                                           const TSSLOptions&, const TSSHOptions&, TIPVersion) override {
-        if (host == "bad") throw SocketException("no such host");
+    std::unique_ptr<TIOConnection> Connect(const TIOTarget& target, THxCancellationToken& token) override {
+        if (target.Hostname == "bad") throw SocketException("no such host");
+        if (target.Hostname == "silent") token.Wait(target.ConnectionTimeout * 1000);
         return std::make_unique<TConnection>(Alive);
     }
     int Alive = 0;
@@ -74,7 +78,7 @@ struct TScriptedWeb : TQVWebHandler {
 
 TEST(VioHandler, IsATransport) {
     auto handler = std::make_shared<TEchoHandler>();
-    TQVVioHandler vio("host", 1, handler);
+    TQVVioHandler vio({.Hostname = "host", .Port = 1}, handler);
     EXPECT_FALSE(vio.GetConnected());
     vio.SetTimeout(20);
     vio.Connect();
@@ -90,9 +94,36 @@ TEST(VioHandler, IsATransport) {
     EXPECT_EQ(handler->Alive, 1);
     vio.Close();
     EXPECT_FALSE(vio.GetConnected());
-    TQVVioHandler bad("bad", 1, handler);
+    TQVVioHandler bad({.Hostname = "bad", .Port = 1}, handler);
     EXPECT_THROW(bad.Connect(), SocketException);
     EXPECT_FALSE(bad.GetConnected());
+}
+
+TEST(VioHandler, TellsWhyAReadFailed) {
+    TQVVioHandler vio({.Hostname = "host"}, std::make_shared<TEchoHandler>());
+    uint8_t buffer[100];
+    vio.Connect();
+    vio.Write(AsBytes("late"));
+    EXPECT_EQ(vio.ReadNoWait(buffer), 0u);
+    EXPECT_EQ(vio.GetLastError(), EAGAIN);
+    EXPECT_TRUE(vio.GetConnected());
+    vio.Connect();
+    vio.Write(AsBytes("broken"));
+    EXPECT_EQ(vio.ReadNoWait(buffer), 0u);
+    EXPECT_EQ(vio.GetLastErrorMessage(), "The last words of a server");
+    EXPECT_FALSE(vio.GetConnected());
+}
+
+TEST(VioHandler, CloseEndsAConnectInProgress) {
+    TQVVioHandler vio({.Hostname = "silent"}, std::make_shared<TEchoHandler>());
+    vio.SetConnectionTimeout(60);
+    std::thread closer([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        vio.Close();
+    });
+    EXPECT_THROW(vio.Connect(), OperationCanceledException);
+    closer.join();
+    EXPECT_FALSE(vio.GetConnected());
 }
 
 TEST(WebHandler, CombinesSmallWrites) {

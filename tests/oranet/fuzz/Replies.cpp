@@ -110,21 +110,25 @@ std::unique_ptr<TNetTransport> MakeTapeTransport(const TNetTransportOptions&, co
 // Keeps what a real connection reads.
 class TRecordingTransport final : public TNetTransport {
 public:
-    void Connect(TIPVersion version, const std::string& host, int port, int timeout) override {
-        tcp_.Connect(version, host, port, timeout);
+    TRecordingTransport() {
+        std::string protocol = "TCP";
+        tcp_ = CreateNetTransport(protocol, {}, {});
     }
-    void Close() override { tcp_.Close(); }
+    void Connect(TIPVersion version, const std::string& host, int port, int timeout) override {
+        tcp_->Connect(version, host, port, timeout);
+    }
+    void Close() override { tcp_->Close(); }
     void SetReceiveTimeout(int) override {}
-    bool GetConnected() const override { return tcp_.GetConnected(); }
+    bool GetConnected() const override { return tcp_->GetConnected(); }
     size_t Read(std::span<uint8_t> buffer) override {
-        size_t count = tcp_.Read(buffer);
+        size_t count = tcp_->Read(buffer);
         tape->Input.insert(tape->Input.end(), buffer.begin(), buffer.begin() + ptrdiff_t(count));
         return count;
     }
-    size_t Write(TByteView bytes) override { return tcp_.Write(bytes); }
+    size_t Write(TByteView bytes) override { return tcp_->Write(bytes); }
 
 private:
-    TNetTcpTransport tcp_;
+    std::unique_ptr<TNetTransport> tcp_;
 };
 
 }  // namespace

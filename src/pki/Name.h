@@ -1,0 +1,38 @@
+// Distinguished names: who a certificate speaks of.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/Bytes.h"
+
+namespace lumaris {
+
+class THxDistinguishedName {
+public:
+    struct TAttribute {
+        std::string Oid;
+        std::string Value;  // UTF-8
+    };
+    using TRelativeName = std::vector<TAttribute>;
+
+    THxDistinguishedName() = default;
+    static THxDistinguishedName Decode(TByteView der);         // heWrongDataFormat
+    static THxDistinguishedName Parse(std::string_view text);  // "CN=db,O=Firm" as RFC 4514 writes it
+
+    TByteView Encoded() const { return der_; }
+    const std::vector<TRelativeName>& RelativeNames() const { return names_; }
+    // Relative names joined with "; ", each its attributes "type=value" joined with ", ".
+    std::string GetAsString() const;
+    // The first value of this type; heDistinguishedNameNotFound without one.
+    std::string GetValueByOid(std::string_view oid) const;
+    // The same relative names in the same order; letter case and runs of blanks don't count.
+    bool Equals(const THxDistinguishedName& other) const;
+
+private:
+    TBytes der_;
+    std::vector<TRelativeName> names_;
+};
+
+}  // namespace lumaris
