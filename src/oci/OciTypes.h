@@ -82,6 +82,10 @@ enum TAttribute : uint32_t {
     // Descriptions of objects: of the handle that OCIDescribeAny fills, and of lists.
     AttrDescribePublic = 250, AttrParam = 124, AttrParamType = 123, AttrNumParams = 121, AttrListType = 128,
     AttrNumCols = 102, AttrListColumns = 103, AttrListArguments = 108, AttrListSubprograms = 109, AttrListTypeMethods = 231,
+    // Types, their attributes and elements.
+    AttrTypeCode = 216, AttrCollectionTypeCode = 217, AttrCollectionElement = 227, AttrNumTypeAttrs = 228,
+    AttrListTypeAttrs = 229, AttrNumElems = 234, AttrSupertypeSchema = 259, AttrSupertypeName = 260,
+    AttrIsFinalType = 279,
     AttrLinkName = 111, AttrHasDefault = 212, AttrIoMode = 213,
     // Service context, server and session.
     AttrEnv = 5, AttrServer = 6, AttrSession = 7, AttrUserName = 22, AttrPassword = 23, AttrClientId = 278,

@@ -7,6 +7,7 @@
 #include "oranet/Descriptors.h"
 #include "oranet/Lob.h"
 #include "oranet/NetText.h"
+#include "oranet/ObjectInstances.h"
 #include "oranet/Statement.h"
 #include "oravalues/CharLength.h"
 #include "oravalues/Number.h"
@@ -223,6 +224,22 @@ void WriteLob(const TWriter& w, TTNSConnection& connection, const uint8_t* cell,
     connection.WriteCLR(locator);
 }
 
+// Three identifiers and a version that may be left out, the length, 1, and the image.
+void WriteObject(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    auto* instance = cell ? NetHandle<TNetObjectInstance>(Load<void*>(cell)) : nullptr;
+    TBytes image;
+    if (instance && !instance->IsNull()) instance->AppendImage(image);
+    connection.WriteZeros(3);
+    connection.WriteUB4(0);
+    connection.WriteUB4(uint32_t(image.size()));
+    connection.WriteUB4(1);
+    if (!image.empty()) connection.WriteCLR(image);
+}
+void WriteRef(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    auto* ref = cell ? NetHandle<TNetRefInstance>(Load<void*>(cell)) : nullptr;
+    connection.WriteCLR(ref && !ref->IsNull() ? TByteView(ref->Image) : TByteView());
+}
+
 TBindWriter::TFunction ChooseFunction(uint16_t type) {
     switch (type) {
         case TypeChar:
@@ -247,6 +264,8 @@ TBindWriter::TFunction ChooseFunction(uint16_t type) {
         case TypeIntervalDS: return WriteInterval;
         case TypeIntervalYMBytes: return WriteImage<5>;
         case TypeIntervalDSBytes: return WriteImage<11>;
+        case TypeObject: return WriteObject;
+        case TypeRef: return WriteRef;
         case 102:
         case TypeCursor: return WriteCursor;
         case TypeClob:
@@ -306,7 +325,8 @@ const uint8_t* TBindWriter::Cell(uint32_t position) const {
 
 bool TBindWriter::IsNull(uint32_t position) const {
     const TNetBuffers& buffers = Param->Buffers;
-    if (Param->InCallback) return false;
+    // Instances know it themselves, and a NULL object has a form of its own.
+    if (Param->InCallback || buffers.DataType == TypeObject || buffers.DataType == TypeRef) return false;
     if (!buffers.Value) return true;
     return buffers.Indicators && Load<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip) != 0;
 }
@@ -332,6 +352,14 @@ void TBindWriter::Check(uint32_t position) const {
         case 232: CellHandle<TNetDateTimeDescriptor>(cell); break;
         case TypeIntervalYM:
         case TypeIntervalDS: CellHandle<TNetIntervalDescriptor>(cell); break;
+        case TypeObject:
+            // An image that can't be made is found here.
+            if (auto* instance = cell ? NetHandle<TNetObjectInstance>(Load<void*>(cell)) : nullptr;
+                instance && !instance->IsNull()) {
+                TBytes image;
+                instance->AppendImage(image);
+            }
+            break;
         case 102:
         case TypeCursor: CellHandle<TNetStmt>(cell); break;
         case TypeClob:

@@ -1,10 +1,10 @@
 #include "oranet/DirectApi.h"
 
 #include "base/Text.h"
-#include "oranet/DescribeObject.h"
 #include "oranet/Descriptors.h"
 #include "oranet/Lob.h"
 #include "oranet/NetText.h"
+#include "oranet/ObjectInstances.h"
 #include "oranet/Statement.h"
 
 namespace lumaris {
@@ -62,6 +62,7 @@ TNetHandle* NewDescriptor(TNetEnvHandle* env, uint32_t type) {
         case DescriptorTimeStamp:
         case DescriptorTimeStampTZ:
         case DescriptorTimeStampLTZ: return new TNetDateTimeDescriptor(env, int(type));
+        case DescriptorXmlStream: return new TNetXMLStream(env);
         default: return nullptr;
     }
 }
@@ -131,16 +132,6 @@ void LinkHandles(TOciTable& table) {
     table.OCIParamGet = [](const void* handle, uint32_t, void* err, void** param, uint32_t position) {
         return With<TNetHandle>(const_cast<void*>(handle),
                                 [&](TNetHandle& object) { return object.ParamGet(ErrorOf(err), param, position); });
-    };
-    table.OCIDescribeAny = [](void* svc, void* err, void* object, uint32_t size, uint8_t, uint8_t, uint8_t kind,
-                              void* describe) {
-        return With<TNetSvcCtx, TNetDescribeHandle>(
-            svc, describe, [&](TNetSvcCtx& context, TNetDescribeHandle& result) {
-                bool byName = kind == KindPlaceholder || (kind >= KindProcedure && kind <= KindPackage);
-                if (!byName) return int32_t(InvalidHandle);
-                return DescribeObject(context, result, OCITextToStr(IsWide(&context), object, size), kind,
-                                      ErrorOf(err));
-            });
     };
 }
 
@@ -408,6 +399,7 @@ const TOciTable& DirectTable() {
         LinkSessions(result);
         LinkStatements(result);
         LinkLobs(result);
+        LinkObjectEntries(result);
         LinkValueEntries(result);
         return result;
     }();

@@ -9,6 +9,9 @@ namespace lumaris {
 
 const TOciTable& DirectTable();
 
+// DirectObjects.cpp: types, objects, collections, XMLTYPE and ANYDATA.
+void LinkObjectEntries(TOciTable& table);
+
 // DirectValues.cpp: numbers, date-times, intervals and strings. These work without a server and let
 // the exceptions of bad values out.
 void LinkValueEntries(TOciTable& table);

@@ -1,5 +1,8 @@
 #include "oranet/Params.h"
 
+#include "oranet/ObjectTypes.h"
+#include "oranet/Statement.h"
+
 namespace lumaris {
 
 using namespace oci;
@@ -18,7 +21,11 @@ int32_t TNetParam::GetAttribute(void* value, uint32_t* size, uint32_t attribute,
         case AttrCharSize: Store<uint16_t>(value, CharSize); break;
         case AttrName: return ReturnText(Environment(), value, size, Name);
         case AttrTypeName:
-        case AttrSchemaName: return ObjectType ? ObjectType->GetAttribute(value, size, attribute, error) : Error;
+        case AttrSchemaName:
+            // A column is described with the OID of its type.
+            if (auto* statement = dynamic_cast<TNetStmt*>(Parent); statement && !ObjectType && !TypeOid.empty())
+                ObjectType = &statement->SvcCtx->Types().GetTypeByOid(TypeOid, error, TypeVersion);
+            return ObjectType ? ObjectType->GetAttribute(value, size, attribute, error) : int32_t(Error);
         default: return TNetHandle::GetAttribute(value, size, attribute, error);
     }
     return Success;
@@ -36,6 +43,12 @@ int32_t TNetParam::SetAttribute(const void* value, uint32_t size, uint32_t attri
         default: return TNetHandle::SetAttribute(value, size, attribute, error);
     }
     return Success;
+}
+
+void TNetParam::SetObjectType(TNetObjectType* type) {
+    ObjectType = type;
+    TypeOid = type ? type->Oid : TBytes();
+    TypeVersion = type ? uint16_t(type->Version) : 0;
 }
 
 }  // namespace lumaris

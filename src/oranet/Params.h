@@ -9,6 +9,7 @@
 namespace lumaris {
 
 class TNetStmt;
+class TNetObjectType;
 
 // Callbacks of dynamic binds and defines. A piece is 0 (the only one), 1 (first), 2
 // (next) or 3 (last). The answer plays no part.
@@ -35,7 +36,7 @@ struct TNetBuffers {
     uint32_t LengthSkip = 0;
 };
 
-class TNetParam final : public TNetHandle {
+class TNetParam : public TNetHandle {
 public:
     // `statement` is the TNetStmt that the parameter belongs to.
     explicit TNetParam(TNetHandle* statement, std::string name = {}, bool isDefine = false)
@@ -70,8 +71,11 @@ public:
     void* OutContext = nullptr;
     void* OutCallback = nullptr;  // a TDefineCallback of a define, else a TOutCallback
 
+    // Of an object, REF or collection. The type lives in the cache of the session.
     TBytes TypeOid;
-    TNetHandle* ObjectType = nullptr;  // lives in the type cache
+    uint16_t TypeVersion = 0;
+    TNetObjectType* ObjectType = nullptr;
+    void SetObjectType(TNetObjectType* type);
 };
 
 }  // namespace lumaris

@@ -9,6 +9,7 @@
 #include "oranet/Descriptors.h"
 #include "oranet/Lob.h"
 #include "oranet/NetErrors.h"
+#include "oranet/ObjectInstances.h"
 #include "oranet/Statement.h"
 #include "oravalues/Number.h"
 #include "oravalues/RowId.h"
@@ -283,6 +284,29 @@ uint32_t StoreLob(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& in
     return indicator ? 0 : uint32_t(locator.size());
 }
 
+// The cell has the handle of an instance, or gets that of a new one. The image is taken
+// apart when somebody asks: that may need the server.
+uint32_t FillInstance(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    TNetObjectType* type = d.Param->ObjectType;
+    if (!cell || !type) return uint32_t(value.size());
+    auto* instance = NetHandle<TNetObjectInstance>(Load<void*>(cell));
+    const bool isNull = indicator == -1 || value.empty();
+    if (!instance && isNull) return 0;
+    if (!instance) {
+        constexpr uint16_t duration = 10;
+        std::unique_ptr<TNetObjectInstance> created;
+        if (d.WireType == TypeRef) created = std::make_unique<TNetRefInstance>(*type, duration);
+        else created = type->CreateInstance(duration);
+        if (!created) throw EError("Data type is not supported");
+        instance = created.release();
+        Store<void*>(cell, instance->GetHandle());
+    }
+    if (isNull) value = {};
+    if (auto* ref = dynamic_cast<TNetRefInstance*>(instance)) ref->SetRef(value);
+    else instance->SetImage(value);
+    return uint32_t(value.size());
+}
+
 // ---------------------------------------------------------------- callbacks
 
 // Asks the caller for a buffer. Returns where its length is kept.
@@ -377,6 +401,7 @@ TFunction ChooseFunction(const TDecoder& d) {
     if (type == TypeIntervalYM || type == TypeIntervalDS) return wire == type ? FillInterval : nullptr;
     if (type == TypeIntervalYMBytes || type == TypeIntervalDSBytes)
         return wire == WireTypeOf(type) ? StoreBytes : nullptr;
+    if (type == TypeObject || type == TypeRef) return type == wire ? FillInstance : nullptr;
     if (type == TypeBoolean) return wire == TypeBoolean ? StoreBoolean : nullptr;
     return type == wire ? StoreBytes : nullptr;
 }
@@ -428,6 +453,7 @@ TValueDecoder ChooseDecoder(TNetSvcCtx& svc, TNetParam& param, uint16_t wireType
         return d;
     }
     d.Function = ChooseFunction(d);
+    d.TakesNull = d.Function == FillInstance;
     if (d.Function && param.HasOutCallback()) {
         d.Inner = d.Function;
         d.Function = DeliverDynamicValue;

@@ -38,6 +38,7 @@ struct TValueDecoder {
     TNetParam* Param = nullptr;
     TNetSvcCtx* Svc = nullptr;
     TFunction Inner = nullptr;  // what fills the buffer that a callback gives
+    bool TakesNull = false;     // is called for NULL too, with no bytes
 
     // The array position that is filled, for callbacks.
     mutable uint32_t Row = 0;

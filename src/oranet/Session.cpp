@@ -222,6 +222,7 @@ void TNetSvcCtx::CloseConnection() {
     cursorCloses_.clear();
     tempLobFrees_.clear();
     logon_.reset();
+    ForgetTypes();
 }
 
 int32_t TNetSvcCtx::Commit(TNetErrorHandle* error) { return EndTransaction(FnCommit, error); }

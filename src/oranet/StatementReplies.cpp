@@ -184,11 +184,12 @@ void TNetStmt::StoreValue(TColumn& column, uint32_t position, TByteView value, i
     const TNetParam& define = *column.Define;
     const TNetBuffers& buffers = define.Buffers;
     uint32_t length = 0;
-    if (column.Decoder.Function && (define.HasOutCallback() || (indicator != -1 && buffers.Value))) {
+    const bool wantsNull = define.HasOutCallback() || column.Decoder.TakesNull;
+    if (column.Decoder.Function && (wantsNull || (indicator != -1 && buffers.Value))) {
         try {
             column.Decoder.Row = position;
-            length = column.Decoder.Function(column.Decoder, value,
-                                             buffers.Value + size_t(position) * buffers.ValueSkip, indicator);
+            uint8_t* cell = buffers.Value ? buffers.Value + size_t(position) * buffers.ValueSkip : nullptr;
+            length = column.Decoder.Function(column.Decoder, value, cell, indicator);
         } catch (const EError&) {
             if (!valueError_) valueError_ = std::current_exception();  // the reply is read to its end first
         }
@@ -388,7 +389,7 @@ void TNetStmt::ReadColumnMetadata(TNetParam& column) {
     column.CharUsed = connection.ReadUB4() >> 12 & 1;
     if (SvcCtx->ServerVersion >= 8000) {
         column.TypeOid = connection.ReadUB4LenBytes();
-        connection.ReadUB2();
+        column.TypeVersion = connection.ReadUB2();
         connection.ReadUB2();
         column.CharsetForm = connection.ReadUB1();
     }

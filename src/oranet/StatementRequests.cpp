@@ -201,7 +201,7 @@ void TNetStmt::WriteParamMetadata(TNetParam& param) {
     connection.WriteUB4(prefetch ? 0x2000000 : 0);
     if (SvcCtx->ServerVersion < 8000) return;
     connection.WriteUB4LenBytes(param.TypeOid);
-    connection.WriteUB4(0);
+    connection.WriteUB4(param.TypeVersion);
     bool national = param.CharsetForm == 2;
     connection.WriteUB4(national && type != TypeClob ? SvcCtx->ServerNationalCharsetId : 0);
     connection.WriteUB1(national ? 2 : 1);

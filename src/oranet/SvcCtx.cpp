@@ -33,6 +33,7 @@ TNetSvcCtx::TNetSvcCtx(TNetEnvHandle* env)
 
 TNetSvcCtx::~TNetSvcCtx() {
     for (auto& statement : LobStatements) statement.reset();  // they still queue their cursors here
+    ForgetTypes();
     Connection.ReleaseConnection();
 }
 

@@ -19,6 +19,7 @@
 namespace lumaris {
 
 class TNetLogon;
+class TNetTypeCache;
 struct TNetCredentials;
 
 // The address of a row as an error block or a row gives it: 13 bytes (kind, object,
@@ -128,6 +129,9 @@ public:
     int32_t ClientUtcOffset = 0;         // minutes, positive east of UTC
     TZone SessionZone{ClientUtcOffset};  // as the server reports it
 
+    // The object types that this session has used; made on first use, forgotten at logoff.
+    TNetTypeCache& Types();
+
     // Statements that the LOB calls keep for reuse; freed at logoff.
     std::unique_ptr<TNetHandle> LobStatements[2];
 
@@ -149,7 +153,10 @@ private:
     int32_t EndTransaction(uint8_t function, TNetErrorHandle* error);
     void CloseConnection();
 
+    void ForgetTypes();
+
     std::unique_ptr<TNetLogon> logon_;
+    std::shared_ptr<TNetTypeCache> types_;
     std::vector<int32_t> cursorCloses_;
     std::vector<TBytes> tempLobFrees_;
     std::vector<int32_t> sentCursorCloses_;  // written into request sentWith_

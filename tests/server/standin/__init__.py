@@ -11,6 +11,7 @@ What a client sends passes through these modules, from the outside in:
       plsql, routines, signals                        PL/SQL and the packages of the server
       functions, conversions, formats, values         SQL functions on value images
       catalog, dictionary, lobs                       objects, the views that show them, large objects
+      objects                                         object types and the images of their values
 
-Not there: object types, XML, BFILEs, distributed transactions. One session changes data at a time; others wait.
+Not there: BFILEs, distributed transactions. One session changes data at a time; others wait.
 """

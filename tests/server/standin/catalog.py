@@ -51,12 +51,6 @@ class View:
 
 
 @dataclasses.dataclass
-class ObjectType:
-    name: str
-    text: str
-
-
-@dataclasses.dataclass
 class Sequence:
     name: str
     value: int                  # next one
@@ -80,6 +74,7 @@ class Catalog:
         self.objects = {}       # name to Object
         self.constraints = {}
         self.indexes = {}
+        self.persistent = {}    # objects that REFs lead to
         self.version = 0        # changes with every definition
 
     def add(self, kind, definition, replace=False):

@@ -2,7 +2,8 @@
 
 import dataclasses
 
-from .catalog import Constraint, Index, ObjectType, Sequence, Table, TableColumn, View
+from .catalog import Constraint, Index, Sequence, Table, TableColumn, View
+from . import objects
 from .errors import OraError
 from .expressions import quoted
 from .queries import Queries, Scope, Source
@@ -304,8 +305,7 @@ class Definitions(Queries):
         self.catalog.add("SYNONYM", Synonym(name, self.object_name()), replace)
 
     def create_type(self):
-        start = self.token.start
-        self.catalog.add("TYPE", ObjectType(self.object_name(), self.text[start:]))
+        objects.define(self, self.object_name(), self.text)
 
     def create_procedure(self):
         self.session.create_routine(self.text)

@@ -9,6 +9,7 @@ from .errors import OraError
 from .lexer import Cursor as Tokens
 from .marshal import Writer
 from .messages import write_error
+from .objects import BUILT_IN
 from .plsql import Package
 from .sqltypes import WIRE
 
@@ -104,7 +105,8 @@ class Describer:
         w.u1(0).u(0, 0, size).u1(0, code).lf(name)
         w.u1(column.precision & 0xFF if column else 0).u(max(column.scale, 0) if column else 0)
         w.u(0).u1(0, {"IN": 0, "OUT": 1, "IN OUT": 2}[direction], 0, int(bool(default)))
-        w.u(873).u1(column.form if column else 0).lf(b"").lf(b"").lf(b"").u1(0).lf(b"").u(0)
+        schema = "" if not type.name else "SYS" if type.name in BUILT_IN else self.engine.user
+        w.u(873).u1(column.form if column else 0).lf(schema).lf(type.name).lf(b"").u1(0).lf(b"").u(0)
         if element:
             w += self.list(PROCEDURE_ARGUMENTS, [self.placeholder(), self.argument("", element, direction)])
             w += bytes(12) + self.since((9, 6), (25, 2))

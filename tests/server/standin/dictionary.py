@@ -5,7 +5,8 @@ Text columns are named plainly, others with their kind: "POSITION:number".
 """
 
 from . import values
-from .sqltypes import DATE, NUMBER, Type, WIRE
+from .objects import BUILT_IN
+from .sqltypes import DATE, NUMBER, RAW, Type, WIRE
 
 VIEWS = {}
 
@@ -13,7 +14,7 @@ VIEWS = {}
 def view(names, columns):
     """Declares views, each also under its USER_ name when it begins with ALL_."""
     parts = [column.partition(":") for column in columns.split()]
-    types = {name: {"number": NUMBER, "date": DATE}.get(kind, Type("text", 4000 if kind == "long" else 128))
+    types = {name: {"number": NUMBER, "date": DATE, "raw": RAW}.get(kind, Type("text", 4000 if kind == "long" else 128))
              for name, _, kind in parts}
 
     def declare(rows):
@@ -27,7 +28,7 @@ def view(names, columns):
 
 def images(types, row):
     """A row of Python values as the data store keeps it."""
-    return [value if value is None or isinstance(value, str) else
+    return [value if value is None or isinstance(value, (str, bytes)) else
             values.number(value) if type.kind == "number" else values.date(value)
             for type, value in zip(types.values(), row, strict=True)]
 
@@ -150,11 +151,45 @@ def all_users(session):
     return [(session.user, 101, None), ("SYS", 0, None)]
 
 
-@view("ALL_DB_LINKS ALL_TYPES ALL_TYPE_ATTRS ALL_COLL_TYPES", "OWNER TYPE_NAME TYPE_OID USERNAME DB_LINK "
-      "SUPERTYPE_OWNER SUPERTYPE_NAME ATTR_NAME ATTR_TYPE_OWNER ATTR_TYPE_NAME CHARACTER_SET_NAME ATTR_NO:number "
-      "ELEM_TYPE_OWNER ELEM_TYPE_NAME")
+@view("ALL_DB_LINKS", "OWNER DB_LINK USERNAME")
 def nothing(_session):
     return []
+
+
+def object_types(session):
+    """All types with their owners."""
+    return [("SYS", each) for each in BUILT_IN.values()] + \
+        [(session.user, found.definition) for found in session.catalog.objects.values() if found.kind == "TYPE"]
+
+
+def owner(session, type):
+    """Owner and name of a structured type, or the name of any other."""
+    if not type.name:
+        return None, type_name(type)
+    return "SYS" if type.name in BUILT_IN else session.user, type.name
+
+
+@view("ALL_TYPES", "OWNER TYPE_NAME TYPE_OID:raw TYPECODE ATTRIBUTES:number FINAL SUPERTYPE_OWNER SUPERTYPE_NAME")
+def all_types(session):
+    return [(user, each.name, each.oid, "OBJECT" if each.kind == "object" else "COLLECTION", len(each.attributes),
+             "YES" if each.final else "NO", session.user if each.parent else None, each.parent or None)
+            for user, each in object_types(session)]
+
+
+@view("ALL_TYPE_ATTRS", "OWNER TYPE_NAME ATTR_NAME ATTR_TYPE_OWNER ATTR_TYPE_NAME CHARACTER_SET_NAME ATTR_NO:number")
+def all_type_attrs(session):
+    return [(user, each.name, attribute.name, *owner(session, attribute.type),
+             "NCHAR_CS" if attribute.type.national else "CHAR_CS" if attribute.type.kind in ("text", "clob") else None,
+             place)
+            for user, each in object_types(session) if each.kind == "object"
+            for place, attribute in enumerate(each.attributes, 1)]
+
+
+@view("ALL_COLL_TYPES", "OWNER TYPE_NAME COLL_TYPE UPPER_BOUND:number ELEM_TYPE_OWNER ELEM_TYPE_NAME")
+def all_coll_types(session):
+    return [(user, each.name, "VARYING ARRAY" if each.kind == "varray" else "TABLE", each.limit or None,
+             *owner(session, each.attributes[0].type))
+            for user, each in object_types(session) if each.kind in ("varray", "table")]
 
 
 @view("NLS_SESSION_PARAMETERS NLS_DATABASE_PARAMETERS NLS_INSTANCE_PARAMETERS V$NLS_PARAMETERS", "PARAMETER VALUE")

@@ -14,7 +14,7 @@ import sqlite3
 import tempfile
 import time
 
-from . import bench, dictionary, values
+from . import bench, dictionary, objects, values
 from .catalog import Catalog
 from .ddl import Definitions
 from .errors import OraError
@@ -91,6 +91,7 @@ class Engine(Routines):
         self.open_rows = []     # results that still read from the data store
         self.db = database.connect()
         self.lobs = Lobs(self, wide_clobs)
+        self.codec = objects.Codec(self)
         self.declare_functions()
         database.sessions += 1
 
@@ -102,6 +103,9 @@ class Engine(Routines):
                "store_number_": self.store_number, "store_raw_": self.store_raw, "store_lob_": self.lobs.store,
                "store_timestamp_": self.store_timestamp, "rowid_": values.rowid, "call_": self.call_function,
                "open_": self.open_nested, "element_": self.element, "empty_lob_": self.lobs.temporary,
+               "construct_": self.codec.construct, "store_object_": self.codec.store,
+               "object_text_": self.codec.text, "xml_": self.codec.xml, "any_": self.codec.any,
+               "refer_": self.codec.refer, "dereference_": self.codec.dereference,
                "lob_length_": lambda locator: locator and values.number(self.lobs.open(locator).length())}
         for name, function in own.items():
             db.create_function(name, -1, self.guarded(function))
@@ -294,6 +298,8 @@ class Engine(Routines):
             return found
         word = next((token.text for token in tokens(text) if token.text != "("), "")
         if word in ("BEGIN", "DECLARE", "CALL"):
+            if found := objects.block(self, text, binds, rows[0] if rows else []):
+                return found
             return self.run_block(text, binds, rows[0] if rows else [None] * len(binds))
         if word in ("SELECT", "WITH", "INSERT", "UPDATE", "DELETE", "MERGE"):
             types, sources = self.placeholders(text, binds)
@@ -354,7 +360,8 @@ class Engine(Routines):
         for place, name in enumerate(names):
             bind = binds[place] if place < len(binds) else None
             if bind and bind.type:
-                types.append(Type(KINDS.get(bind.type, "raw"), min(bind.size, 4000), national=bind.form == 2))
+                types.append(Type(KINDS.get(bind.type, "raw"), min(bind.size, 4000), national=bind.form == 2,
+                                  oid=bind.object_type))
                 sources.append(place)
             else:
                 first = names.index(name)

@@ -8,8 +8,8 @@ from .conversions import CONVERSIONS
 from .errors import OraError
 from .functions import FUNCTIONS, KINDS
 from .lexer import Cursor
-from .sqltypes import (BOOL, CLOB, DATE, DOUBLE, INTEGER, INTERVAL_DS, INTERVAL_YM, NUMBER, OBJECT, RAW, ROWID, SIMPLE,
-                       TEXT, Type, unify)
+from .sqltypes import (ANYDATA, BOOL, CLOB, DATE, DOUBLE, INTEGER, INTERVAL_DS, INTERVAL_YM, NUMBER, RAW, ROWID, SIMPLE,
+                       TEXT, XMLTYPE, Type, unify)
 
 MOMENTS = ("date", "timestamp", "timestamp_tz", "timestamp_ltz")
 BINARY = ("double", "float")
@@ -584,10 +584,37 @@ class Expressions(Cursor):
     def f_empty_blob(self):
         return Expression("empty_lob_('blob')", Type("blob"))
 
-    # An object has no contents here: its image stands for any value that isn't NULL.
+    def f_xmltype(self, text):
+        return Expression(f"xml_({self.convert(text, TEXT).sql})", XMLTYPE)
 
-    def f_xmltype(self, *_):
-        return Expression(image(bytes.fromhex("8401FE0000000A02C10200")), OBJECT)
+    def any_data(self, code, value, type):
+        return Expression(f"any_({code}, {self.convert(value, type).sql})", ANYDATA)
+
+    def f_anydata_convertnumber(self, value):
+        return self.any_data(2, value, NUMBER)
+
+    def f_anydata_convertvarchar2(self, value):
+        return self.any_data(9, value, TEXT)
+
+    def f_anydata_convertdate(self, value):
+        return self.any_data(12, value, DATE)
+
+    def f_anydata_convertobject(self, value):
+        return Expression(f"any_(108, {value.sql}, {literal(value.type.name)})", ANYDATA)
+
+    f_anydata_convertcollection = f_anydata_convertobject
+
+    def f_object_text(self, value):
+        """The value of an object in words, for tests."""
+        return Expression(f"object_text_({value.sql}, {literal(value.type.name)})", TEXT)
+
+    def f_new_ref(self, value):
+        """A REF to a new object that the server keeps."""
+        return Expression(f"refer_({value.sql}, {literal(value.type.name)})",
+                          Type("reference", name=value.type.name, oid=value.type.oid))
+
+    def f_deref(self, value):
+        return Expression(f"dereference_({value.sql})", Type("object", name=value.type.name, oid=value.type.oid))
 
     def f_utl_raw_cast_to_raw(self, value):
         return Expression(f"CAST({self.convert(value, TEXT).sql} AS BLOB)", RAW)

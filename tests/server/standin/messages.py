@@ -45,6 +45,7 @@ class Parameter:
     prefetch: bool  # LOB: total length and chunk size precede the locator
     form: int
     char_size: int  # LOB with prefetch: bytes of data sent along
+    object_type: bytes = b""
 
 
 @dataclasses.dataclass
@@ -62,13 +63,14 @@ class Execute:
 def read_parameter(r, level):
     kind, _flags, _precision, _scale = r.u1(), r.u1(), r.u1(), r.u1()
     size, array, flags = r.u4(), r.u4(), r.u4()
-    if not r.lf() and kind in (OBJECT, REFERENCE):
+    object_type = r.lf()
+    if not object_type and kind in (OBJECT, REFERENCE):
         raise OraError(932, "an object type", "none")
     r.u2(), r.u2()          # its version, character set
     form, char_size = r.u1(), r.u4()
     if level > 24:
         r.u1()
-    return Parameter(kind, size, array, bool(flags & 0x2000000), form, char_size)
+    return Parameter(kind, size, array, bool(flags & 0x2000000), form, char_size, object_type)
 
 
 def read_execute(r: Reader, level):

@@ -2,10 +2,11 @@
 
 import dataclasses
 
+from . import objects
 from .errors import OraError
 from .expressions import BOOL, Expression, Expressions, literal, quoted
 from .functions import FUNCTIONS
-from .sqltypes import CURSOR, NUMBER, OBJECT, RAW, ROWID, TEXT, Type
+from .sqltypes import CURSOR, NUMBER, RAW, ROWID, TEXT, Type
 
 CLAUSES = ("FROM", "WHERE", "GROUP", "HAVING", "ORDER", "UNION", "INTERSECT", "MINUS", "EXCEPT", "CONNECT", "START",
            "FETCH", "OFFSET", "FOR", "RETURNING", "RETURN", "INTO", "BULK")
@@ -159,15 +160,16 @@ class Queries(Expressions):
 
     def declared_type(self, token):
         if token.text == "REF":
-            self.type()
-            return Type("reference")
-        if not self.catalog.get("TYPE", token.text):
+            target = self.type()
+            return Type("reference", name=target.name, oid=target.oid)
+        found = self.catalog.get("TYPE", token.text)
+        if not found:
             raise OraError(902, offset=token.start)
-        return OBJECT
+        return found.type
 
     def unknown_function(self, token, arguments):
-        if self.catalog.get("TYPE", token.text):
-            return self.f_xmltype()
+        if found := self.catalog.get("TYPE", token.text):
+            return objects.constructor(self, found, arguments)
         element = self.variables and self.variables([token.text, "()"])
         if element:
             table = self.variable([token.text])
@@ -532,6 +534,8 @@ class Queries(Expressions):
             if value.type.kind == "text" and not type.fixed and sql.startswith("'") and value.type.size <= type.size:
                 return sql
             return f"store_text_({sql}, {type.size}, {int(type.chars or type.national)}, {int(type.fixed)}, {where})"
+        if type.kind == "object":
+            return f"store_object_({sql}, {literal(type.name)})"
         if type.kind == "raw":
             return f"store_raw_({sql}, {type.size}, {where})"
         if type.kind == "number" and (type.precision or type.scale != -127):

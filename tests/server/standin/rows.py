@@ -9,6 +9,7 @@ import struct
 
 from .marshal import Writer, clr, integer
 from .messages import BOOLEAN, CURSOR, LOBS, LONG, LONG_RAW, OBJECT, ROWID, write_description
+from .objects import with_extra
 from .results import encode
 from .sqltypes import KINDS, Type
 
@@ -65,7 +66,8 @@ class RowWriter:
         if kind == ROWID:
             write = write_rowid
         elif kind == OBJECT:
-            write = write_object
+            write = write_object if type.name != "XMLTYPE" else \
+                lambda image: write_object(with_extra(image, self.statements.level))
         elif kind in LOBS:
             write = self.lob_writer(define)
         elif kind == CURSOR:

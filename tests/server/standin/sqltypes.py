@@ -19,6 +19,8 @@ class Type:
     national: bool = False
     chars: bool = False
     fixed: bool = False     # CHAR and NCHAR: padded with blanks
+    name: str = ""          # of an object type, or the one that a REF leads to
+    oid: bytes = b""
 
     def column(self, name, nullable=True):
         """The description of a result column of this type."""
@@ -36,7 +38,7 @@ class Type:
         elif self.kind == "raw":
             column.size = self.size
         elif self.kind in ("object", "reference"):
-            column.object_type = bytes(15) + b"\1"
+            column.object_type = self.oid or bytes(15) + b"\1"
         elif self.kind in ("clob", "long"):
             column.form = 2 if self.national else 1
         elif self.kind in ("timestamp", "timestamp_tz", "timestamp_ltz", "interval_ym", "interval_ds"):
@@ -74,7 +76,9 @@ RAW = Type("raw", 2000)
 CLOB = Type("clob")
 BLOB = Type("blob")
 BFILE = Type("bfile")
-OBJECT = Type("object")      # of every object type, XMLTYPE and collections among them
+OBJECT = Type("object")      # of any object type, collections among them
+XMLTYPE = Type("object", name="XMLTYPE", oid=bytes(15) + b"\2")
+ANYDATA = Type("object", name="ANYDATA", oid=bytes(15) + b"\3")
 DOUBLE = Type("double")
 BOOL = Type("bool")
 CURSOR = Type("cursor")
@@ -85,7 +89,7 @@ SIMPLE = {
     "POSITIVE": INTEGER, "NATURAL": INTEGER,
     "REAL": Type("number", precision=63), "DATE": DATE, "CLOB": CLOB, "NCLOB": Type("clob", national=True),
     "BLOB": BLOB, "ROWID": ROWID, "BINARY_FLOAT": Type("float"), "BINARY_DOUBLE": DOUBLE, "BOOLEAN": BOOL,
-    "SYS_REFCURSOR": CURSOR, "STRING": TEXT, "UROWID": ROWID, "BFILE": BFILE, "XMLTYPE": OBJECT, "ANYDATA": OBJECT,
+    "SYS_REFCURSOR": CURSOR, "STRING": TEXT, "UROWID": ROWID, "BFILE": BFILE, "XMLTYPE": XMLTYPE, "ANYDATA": ANYDATA,
 }
 
 

@@ -7,9 +7,9 @@ from .engine import Engine
 from .errors import OraError
 from .lexer import tokens
 from .lobcalls import LobCalls
-from .marshal import Writer, clr
-from .messages import COMMIT, CURSOR, EXECUTE, FETCH, LOBS, LONG, LONG_RAW, PARSE, write_error
-from .rows import COMBINED, REDEFINED, SEPARATE, RowWriter, write_cursor_description
+from .marshal import ProtocolError, Writer, clr
+from .messages import COMMIT, CURSOR, EXECUTE, FETCH, LOBS, LONG, LONG_RAW, OBJECT, PARSE, write_error
+from .rows import COMBINED, REDEFINED, SEPARATE, RowWriter, write_cursor_description, write_object
 
 NO_DATA = "ORA-01403: no data found\n"
 
@@ -172,6 +172,13 @@ class Statements(LobCalls):
             return None
         if bind.type in LOBS and not r.u4():
             return None
+        if bind.type == OBJECT:
+            r.lf(), r.lf(), r.lf()      # identifiers
+            _version, size, _flags = r.u2(), r.u4(), r.u4()
+            value = r.clr() if size else None
+            if size != len(value or b""):
+                raise ProtocolError("length of an object")
+            return value
         value = r.clr() or None
         if bind.type == CURSOR:
             number = int.from_bytes(value[1:] if value else b"", "big")
@@ -252,6 +259,8 @@ class Statements(LobCalls):
         """One output value in the form of the bind's type."""
         if bind.type == CURSOR:
             return self.write_cursor(value)
+        if bind.type == OBJECT:
+            return write_object(value)
         if bind.type in LOBS:
             return b"\0" if value is None else bytes(Writer().u(len(value)).clr(value))
         return clr(value)

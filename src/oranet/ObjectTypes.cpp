@@ -1,0 +1,571 @@
+// The server describes a type in two ways: with a descriptor segment that lists the kinds
+// of its attributes, and in its dictionary, which has the names.
+//
+// A descriptor segment (integers big-endian):
+//
+//   4 | 1 | V | 2 | N (2) | 1: FF of an opaque type
+//   P: 1 | 2 | M (4) | entries
+//   above V 2, at P + M + 2N + 2: a byte with NotFinal in bit 0, a byte that isn't 1 when
+//   images need a prefix
+//
+// An entry is a kind and what belongs to it; see ReadEntry.
+#include "oranet/ObjectTypes.h"
+
+#include <algorithm>
+
+#include "base/Text.h"
+#include "oranet/NetErrors.h"
+#include "oranet/ObjectInstances.h"
+#include "oranet/Statement.h"
+#include "oravalues/CharLength.h"
+
+namespace lumaris {
+
+using namespace oci;
+
+namespace {
+
+constexpr int UnsupportedType = 3115, ObjectNotFound = 4043, NoRowFound = 1403;
+constexpr int DeepestNesting = 100;
+
+void Check(int32_t status, TNetErrorHandle* error) {
+    if (status == Error) throw EDBError(error ? error->ErrorCode : 0, error ? error->ErrorText : "");
+}
+
+// All rows of a query on the dictionary, whose texts are shorter than an identifier may be.
+std::vector<std::vector<std::string>> QueryNames(TNetSvcCtx& svc, TNetErrorHandle* error, std::string sql,
+                                                 const std::vector<TNetBuffers>& binds, size_t columns) {
+    constexpr uint32_t rows = 100;
+    const size_t width = size_t(svc.MaxIdentifierLength) + 1;
+    TNetStmt statement(svc.Env());
+    statement.SvcCtx = &svc;
+    Check(statement.Prepare(error, std::move(sql)), error);
+    for (size_t i = 0; i < binds.size(); ++i) Check(statement.BindByPos(error, uint32_t(i + 1), binds[i]), error);
+    uint32_t prefetch = rows + 1;
+    statement.SetAttribute(&prefetch, 0, AttrPrefetchRows, error);
+    Check(statement.Execute(error, 0), error);
+
+    TBytes texts(columns * rows * width);
+    std::vector<uint16_t> lengths(columns * rows);
+    std::vector<int16_t> indicators(columns * rows);
+    for (size_t i = 0; i < columns; ++i) {
+        TNetBuffers buffers{.DataType = TypeChar,
+                            .Value = &texts[i * width],
+                            .ValueSize = int32_t(width),
+                            .Indicators = reinterpret_cast<uint8_t*>(&indicators[i]),
+                            .Lengths = reinterpret_cast<uint8_t*>(&lengths[i])};
+        buffers.ValueSkip = uint32_t(columns * width);
+        buffers.IndicatorSkip = buffers.LengthSkip = uint32_t(2 * columns);
+        Check(statement.DefineByPos(error, uint32_t(i + 1), buffers), error);
+    }
+    std::vector<std::vector<std::string>> result;
+    for (int32_t status = Success; status == Success;) {
+        status = statement.Fetch(error, rows);
+        Check(status, error);
+        uint32_t total = 0;
+        statement.GetAttribute(&total, nullptr, AttrRowCount, error);
+        for (size_t row = 0; result.size() < total && row < rows; ++row) {
+            auto& texts_ = result.emplace_back(columns);
+            for (size_t i = 0; i < columns; ++i) {
+                size_t at = row * columns + i;
+                if (indicators[at] != -1) texts_[i] = AsText({&texts[at * width], lengths[at]});
+            }
+        }
+    }
+    return result;
+}
+
+TNetBuffers TextBind(const std::string& text) {
+    TNetBuffers buffers{.DataType = TypeChar};
+    if (text.empty()) return buffers;  // NULL
+    buffers.Value = reinterpret_cast<uint8_t*>(const_cast<char*>(text.data()));
+    buffers.ValueSize = int32_t(text.size());
+    return buffers;
+}
+
+// Collects an output value of any length. Each piece goes behind the last one, which turns
+// out to be as long as `Length` says.
+struct TImage {
+    TBytes Bytes;
+    size_t Used = 0;
+    uint32_t Length = 0;
+    int16_t Indicator = -1;
+
+    TByteView View() const { return {Bytes.data(), Used + Length}; }
+
+    static int32_t Take(void* context, void*, uint32_t, uint32_t, void** buffer, uint32_t** length, uint8_t* piece,
+                        void** indicator, uint16_t**) {
+        constexpr uint32_t pieceSize = 32768;
+        auto& image = *static_cast<TImage*>(context);
+        image.Used += image.Length;
+        image.Bytes.resize(image.Used + pieceSize);
+        image.Length = pieceSize;
+        *buffer = &image.Bytes[image.Used];
+        *length = &image.Length;
+        *indicator = &image.Indicator;
+        *piece = PieceNext;
+        return ContinueCode;
+    }
+};
+
+// ---------------------------------------------------------------- the descriptor segment
+
+class TShapeReader {
+public:
+    using TList = std::vector<std::unique_ptr<TNetTypeAttribute>>;
+
+    TShapeReader(TByteView segment, TNetObjectType& type, int charset) : in_(segment), type_(type), charset_(charset) {}
+
+    void Read() {
+        in_.Skip(5);
+        uint8_t version = in_.U8();
+        in_.Skip(2);
+        auto methods = int16_t(in_.U16BE());
+        if (in_.U8() == 255) type_.Flags |= TNetObjectType::OpaqueHeader;
+        size_t body = in_.Position();
+        in_.Skip(3);
+        uint32_t size = in_.U32BE();
+        ReadList(type_.Attributes, &type_.TopAttributes);
+        type_.TypeCode = CodeObject;
+        if (type_.TopAttributes.size() == 1) ReadSingle();
+        if (version <= 2) return;
+
+        int64_t end = int64_t(body) + size + 2 * methods + 2;
+        if (end < int64_t(in_.Position())) throw EError("Unexpected end of data");
+        in_.Skip(size_t(end) - in_.Position());
+        if (in_.U8() & 1) type_.Flags |= TNetObjectType::NotFinal;
+        if (in_.U8() != 1) type_.Flags |= TNetObjectType::PrefixNeeded;
+    }
+
+private:
+    // Opaque types and collections stand in the list as its only entry.
+    void ReadSingle() {
+        TNetTypeAttribute& only = *type_.TopAttributes[0];
+        if (only.TypeCode == CodeOpaque && type_.Flags & TNetObjectType::OpaqueHeader) {
+            type_.TypeCode = CodeOpaque;
+        } else if (only.DataType == KindVArray || only.DataType == KindNestedTable) {
+            type_.TypeCode = CodeCollection;
+            TList element;
+            if (!ReadEntry(element, nullptr)) throw EDBError(UnsupportedType, "Unsupported data type");
+            type_.Element = std::move(element[0]);
+            type_.Element->DataType = only.DataType;
+            type_.Element->ElementLimit = only.ElementLimit;
+        } else {
+            return;
+        }
+        type_.TopAttributes.clear();
+        type_.Attributes.clear();
+    }
+
+    void ReadList(TList& list, std::vector<TNetTypeAttribute*>* top) {
+        while (ReadEntry(list, top)) {}
+    }
+
+    // False at the end of the list.
+    bool ReadEntry(TList& list, std::vector<TNetTypeAttribute*>* top) {
+        uint8_t kind;
+        for (;;) {
+            kind = in_.U8();
+            if (kind == 40 || kind == 42) return false;
+            if (kind == 44) in_.Skip(1);
+            else if (kind != 43) break;
+        }
+        list.push_back(std::make_unique<TNetTypeAttribute>(&type_));
+        TNetTypeAttribute& a = *list.back();
+        if (top) top->push_back(&a);
+        auto set = [&](uint16_t code) { a.SetTypeCode(a.DataType = code); };
+        auto setWithPrecision = [&](uint16_t code) {
+            set(code);
+            a.FsPrecision = in_.U8();
+        };
+        switch (kind) {
+            case 1: ReadText(a, 96, CodeNChar); break;
+            case 2: set(TypeDate); break;
+            case 3:
+            case 4:
+            case 6:
+                set(CodeNumber);
+                a.Precision = in_.U8();
+                a.Scale = int8_t(in_.U8());
+                break;
+            case 5:
+                set(4);
+                a.Precision = in_.U8();
+                break;
+            case 7: ReadText(a, 9, CodeNVarchar); break;
+            case 8: set(3); break;
+            case 9: set(CodeRef); break;
+            case 19:
+                set(CodeRaw);
+                a.DataSize = in_.U16BE();
+                break;
+            case 21: setWithPrecision(TypeTimeStamp); break;
+            case 23: setWithPrecision(TypeTimeStampTZ); break;
+            case 33: setWithPrecision(CodeTimeStampLTZ); break;
+            case 24: {
+                constexpr uint8_t yearToMonth = 7;
+                uint8_t what = in_.U8();
+                set(what == yearToMonth ? TypeIntervalYM : TypeIntervalDS);
+                a.Precision = in_.U8();
+                a.FsPrecision = in_.U8();
+                break;
+            }
+            case 27: ReadReference(a); break;
+            case 28: {
+                constexpr uint8_t varray = 3;
+                in_.Skip(4);
+                a.ElementLimit = in_.U32BE();
+                set(in_.U8() == varray ? KindVArray : KindNestedTable);
+                break;
+            }
+            case 29: set(TypeClob); break;
+            case 30: set(TypeBlob); break;
+            case 31: set(TypeBFile); break;
+            case 37: set(100); break;
+            case 39: {
+                set(CodeObject);
+                a.Slot = TSlotKind::Embedded;
+                if (++depth_ > DeepestNesting) throw EDBError(UnsupportedType, "Unsupported data type");
+                size_t first = list.size();
+                ReadList(list, nullptr);
+                a.InnerCount = uint32_t(list.size() - first);
+                --depth_;
+                break;
+            }
+            case 45: set(101); break;
+            default: throw EDBError(UnsupportedType, "Unsupported data type");
+        }
+        return true;
+    }
+
+    void ReadText(TNetTypeAttribute& a, uint16_t code, uint16_t nationalCode) {
+        a.DataType = code;
+        a.DataSize = in_.U16BE();
+        a.CharsetForm = in_.U8() & 127;
+        a.CharsetId = in_.U16BE();
+        a.SetTypeCode(a.CharsetForm == 2 ? nationalCode : code);
+        a.CharUsed = a.CharsetForm == 2;
+        int width = a.CharsetForm == 2 ? 2 : GetMaxCharLength(a.CharsetId ? a.CharsetId : charset_);
+        a.CharSize = uint16_t(a.DataSize / uint32_t(std::max(width, 1)));
+    }
+
+    // Types that stand by themselves. An object's slot has the handle of an instance.
+    void ReadReference(TNetTypeAttribute& a) {
+        in_.Skip(4);
+        switch (in_.U8()) {
+            case 58:
+                a.DataType = CodeOpaque;
+                a.SetTypeCode(CodeOpaque);
+                break;
+            case 251:
+                a.DataType = CodeObject;
+                a.SetTypeCode(CodeCollection);
+                break;
+            default: a.DataType = CodeRef; a.SetTypeCode(CodeObject);
+        }
+    }
+
+    TByteReader in_;
+    TNetObjectType& type_;
+    int charset_;
+    int depth_ = 0;
+};
+
+TSlotKind SlotOf(uint16_t code) {
+    switch (code) {
+        case CodeNumber:
+        case 3:
+        case 4:
+        case 7:
+        case 22: return TSlotKind::Number;
+        case TypeDate: return TSlotKind::Date;
+        case 100: return TSlotKind::Float;
+        case 101: return TSlotKind::Double;
+        case 1:
+        case 9:
+        case 96:
+        case CodeRaw:
+        case CodeNChar:
+        case CodeNVarchar: return TSlotKind::String;
+        case TypeClob:
+        case TypeBlob:
+        case TypeBFile:
+        case TypeCFile:
+        case CodeNClob: return TSlotKind::Lob;
+        case TypeTimeStamp:
+        case TypeTimeStampTZ:
+        case CodeTimeStampLTZ: return TSlotKind::DateTime;
+        case TypeIntervalYM:
+        case TypeIntervalDS: return TSlotKind::Interval;
+        case CodeOpaque:
+        case CodeObject:
+        case CodeRef:
+        case CodeCollection:
+        case KindVArray:
+        case KindNestedTable: return TSlotKind::Instance;
+        default: return TSlotKind::None;
+    }
+}
+
+}  // namespace
+
+// ---------------------------------------------------------------- attributes
+
+uint32_t TNetTypeAttribute::ValueSize() const {
+    switch (Slot) {
+        case TSlotKind::Number: return 22;
+        case TSlotKind::Float: return 4;
+        case TSlotKind::None:
+        case TSlotKind::Embedded: return 0;
+        default: return 8;
+    }
+}
+
+uint16_t TNetTypeAttribute::LobType() const { return TypeCode == CodeNClob ? uint16_t(TypeClob) : TypeCode; }
+
+int TNetTypeAttribute::DescriptorType() const {
+    switch (TypeCode) {
+        case TypeTimeStamp: return DescriptorTimeStamp;
+        case TypeTimeStampTZ: return DescriptorTimeStampTZ;
+        case CodeTimeStampLTZ: return DescriptorTimeStampLTZ;
+        case TypeIntervalYM: return DescriptorIntervalYM;
+        default: return DescriptorIntervalDS;
+    }
+}
+
+void TNetTypeAttribute::SetTypeCode(uint16_t code) {
+    TypeCode = code;
+    Slot = SlotOf(code);
+    if (Slot != TSlotKind::String) DataSize = ValueSize();
+}
+
+int32_t TNetTypeAttribute::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
+    switch (attribute) {
+        case AttrTypeCode: Store<uint16_t>(value, TypeCode); return Success;
+        case AttrNumElems: Store<uint32_t>(value, ElementLimit); return Success;
+        default: return TNetParam::GetAttribute(value, size, attribute, error);
+    }
+}
+
+int32_t TNetObjectType::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
+    switch (attribute) {
+        case AttrName:
+        case AttrTypeName: return ReturnText(Environment(), value, size, Name);
+        case AttrSchemaName: return ReturnText(Environment(), value, size, Schema);
+        case AttrSupertypeSchema: return ReturnText(Environment(), value, size, SupertypeSchema);
+        case AttrSupertypeName: return ReturnText(Environment(), value, size, SupertypeName);
+        case AttrTypeCode: Store<uint16_t>(value, TypeCode); break;
+        case AttrCollectionTypeCode: Store<uint16_t>(value, Element ? Element->DataType : 0); break;
+        case AttrCollectionElement: Store<void*>(value, Element ? Element->GetHandle() : nullptr); break;
+        case AttrNumTypeAttrs: Store<uint16_t>(value, uint16_t(TopAttributes.size())); break;
+        case AttrListTypeAttrs: Store<void*>(value, GetHandle()); break;
+        case AttrIsFinalType: Store<uint8_t>(value, Flags & NotFinal ? 0 : 1); break;
+        default: return TNetHandle::GetAttribute(value, size, attribute, error);
+    }
+    return Success;
+}
+
+int32_t TNetObjectType::ParamGet(TNetErrorHandle*, void** param, uint32_t position) {
+    bool exists = position > 0 && position <= TopAttributes.size();
+    *param = exists ? TopAttributes[position - 1]->GetHandle() : nullptr;
+    return exists ? Success : NoData;
+}
+
+int TNetObjectType::IndexOfAttribute(std::string_view name) const {
+    for (size_t i = 0; i < Attributes.size(); ++i)
+        if (Attributes[i]->Name == name) return int(i);
+    return -1;
+}
+
+// ---------------------------------------------------------------- describing
+
+void TNetObjectType::ParseShape(TByteView segment, int databaseCharset) {
+    TShapeReader(segment, *this, databaseCharset).Read();
+    DataSize = 0;
+    for (auto& attribute : Attributes) {
+        attribute->Offset = DataSize;
+        DataSize += attribute->ValueSize();
+    }
+}
+
+void TNetObjectType::ReadTypeShape(TNetSvcCtx& svc, TNetErrorHandle* error) {
+    if (Name.empty()) ReadNames(svc, error);
+    bool bindSchema = !Schema.empty() || svc.GetServerVersionNumber(error) > 9999;
+    TNetStmt statement(svc.Env());
+    statement.SvcCtx = &svc;
+    std::vector<std::string> names{"1", "2", "3", "4", "5", "6", "7"};
+    if (!bindSchema) names.erase(names.begin() + 1);
+    statement.PrepareBlock(Format("begin :1 := sys.dbms_pickler.get_type_shape(%s,:3,:4,:5,:6,:7); end;",
+                                  bindSchema ? ":2" : "SYS_CONTEXT('USERENV','CURRENT_SCHEMA')"),
+                           names);
+
+    int32_t result = 0;
+    int16_t isNull[3] = {-1, -1, -1};  // what the call is to fill
+    uint16_t oidLength = 0;
+    Oid.assign(16, 0);
+    uint32_t position = 0;
+    auto bind = [&](TNetBuffers buffers) {
+        TNetParam* param = nullptr;
+        Check(statement.BindByPos(error, ++position, buffers, &param), error);
+        return param;
+    };
+    auto out = [&](uint16_t type, void* value, int32_t size, int16_t& indicator) {
+        return TNetBuffers{.DataType = type,
+                           .Value = static_cast<uint8_t*>(value),
+                           .ValueSize = size,
+                           .Indicators = reinterpret_cast<uint8_t*>(&indicator)};
+    };
+    bind(out(TypeInteger, &result, sizeof result, isNull[0]));
+    if (bindSchema) bind(TextBind(Schema));
+    bind(TextBind(Name));
+    TNetBuffers oid = out(TypeRaw, Oid.data(), int32_t(Oid.size()), isNull[1]);
+    oid.Lengths = reinterpret_cast<uint8_t*>(&oidLength);
+    bind(oid);
+    bind(out(TypeInteger, &Version, sizeof Version, isNull[2]));
+    TImage images[2];
+    for (TImage& image : images) {
+        TNetParam* param = bind({.DataType = TypeLongRaw, .ValueSize = 0x7FFFFFFF});
+        param->OutContext = &image;
+        param->OutCallback = reinterpret_cast<void*>(&TImage::Take);
+    }
+    Check(statement.Execute(error, 1), error);
+    if (result != 0 || oidLength != Oid.size())
+        throw EDBError(ObjectNotFound, Format("Object %s.%s does not exist.", Schema, Name));
+    ParseShape(images[0].View(), svc.ServerCharsetId);
+    // The names as the dictionary has them: those asked for may be a synonym's.
+    ReadNames(svc, error);
+}
+
+void TNetObjectType::ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error) {
+    TNetBuffers oid{.DataType = TypeRaw, .Value = Oid.data(), .ValueSize = int32_t(Oid.size())};
+    auto rows = QueryNames(svc, error,
+                           "SELECT OWNER, TYPE_NAME, SUPERTYPE_OWNER, SUPERTYPE_NAME FROM SYS.ALL_TYPES WHERE "
+                           "TYPE_OID = :1",
+                           {oid}, 4);
+    if (rows.empty()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
+    Schema = rows[0][0];
+    Name = rows[0][1];
+    SupertypeSchema = rows[0][2];
+    SupertypeName = rows[0][3];
+}
+
+void TNetObjectType::SetReferencedType(TNetSvcCtx&, TNetErrorHandle* error, TNetTypeAttribute& attribute,
+                                       const std::string& schema, const std::string& name) {
+    TNetObjectType& type = Cache.GetTypeByName(schema, name, error);
+    attribute.ObjectType = &type;
+    attribute.TypeOid = type.Oid;
+}
+
+void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error) {
+    auto isStructured = [](const TNetTypeAttribute& attribute) {
+        return attribute.Slot == TSlotKind::Instance || attribute.Slot == TSlotKind::Embedded;
+    };
+    if (TypeCode == CodeObject && !TopAttributes.empty()) {
+        auto rows = QueryNames(svc, error,
+                               "SELECT ATTR_NAME, ATTR_TYPE_OWNER, ATTR_TYPE_NAME, CHARACTER_SET_NAME FROM "
+                               "SYS.ALL_TYPE_ATTRS WHERE OWNER = :1 AND TYPE_NAME = :2 ORDER BY ATTR_NO",
+                               {TextBind(Schema), TextBind(Name)}, 4);
+        if (rows.size() < TopAttributes.size()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
+        for (size_t i = 0; i < TopAttributes.size(); ++i) {
+            TNetTypeAttribute& attribute = *TopAttributes[i];
+            attribute.Name = rows[i][0];
+            if (isStructured(attribute)) SetReferencedType(svc, error, attribute, rows[i][1], rows[i][2]);
+            if (attribute.TypeCode == TypeClob && rows[i][3] == "NCHAR_CS") attribute.CharsetForm = 2;
+        }
+    } else if (Element && isStructured(*Element)) {
+        auto rows = QueryNames(svc, error,
+                               "SELECT ELEM_TYPE_OWNER, ELEM_TYPE_NAME FROM SYS.ALL_COLL_TYPES WHERE OWNER = :1 AND "
+                               "TYPE_NAME = :2",
+                               {TextBind(Schema), TextBind(Name)}, 2);
+        if (rows.empty()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
+        SetReferencedType(svc, error, *Element, rows[0][0], rows[0][1]);
+        // An object in a collection always has an instance of its own.
+        if (Element->TypeCode != CodeRef) Element->SetTypeCode(Element->ObjectType->TypeCode);
+    }
+}
+
+// ---------------------------------------------------------------- the cache
+
+TNetTypeCache& TNetSvcCtx::Types() {
+    if (!types_) types_ = std::make_shared<TNetTypeCache>(*this);
+    return *types_;
+}
+
+void TNetSvcCtx::ForgetTypes() {
+    if (types_) types_->EndSession();
+    types_.reset();
+}
+
+TNetSvcCtx& TNetTypeCache::Svc() const {
+    if (!svc_) RaiseNotConnected();
+    return *svc_;
+}
+
+TNetObjectType* TNetTypeCache::FindByOid(TByteView oid) const {
+    // The latest first: it replaces the ones before.
+    for (auto type = types_.rbegin(); type != types_.rend(); ++type)
+        if (std::ranges::equal((*type)->Oid, oid)) return type->get();
+    return nullptr;
+}
+
+// Types under construction are entered at once, for types that refer to themselves. When
+// one fails, all that were begun with it go: they may refer to it.
+template <class F>
+TNetObjectType& TNetTypeCache::Describe(F&& body) {
+    const size_t known = types_.size();
+    auto names = depth_ == 0 ? names_ : std::map<std::string, TNetObjectType*>();
+    struct TDepth {
+        int& Value;
+        explicit TDepth(int& value) : Value(value) { ++Value; }
+        ~TDepth() { --Value; }
+    };
+    try {
+        TDepth depth(depth_);
+        if (depth_ > DeepestNesting) throw EDBError(UnsupportedType, "Unsupported data type");
+        types_.push_back(std::make_unique<TNetObjectType>(*this, Svc().Env()));
+        return body(*types_.back());
+    } catch (...) {
+        if (depth_ == 0) {
+            names_ = std::move(names);
+            types_.resize(known);
+        }
+        throw;
+    }
+}
+
+TNetObjectType& TNetTypeCache::GetTypeByName(const std::string& schema, const std::string& name,
+                                             TNetErrorHandle* error) {
+    std::lock_guard lock(mutex_);
+    auto keyOf = [](const std::string& owner, const std::string& type) {
+        return owner.empty() ? type : owner + "." + type;
+    };
+    const std::string key = keyOf(schema, name);
+    if (auto found = names_.find(key); found != names_.end()) return *found->second;
+    return Describe([&](TNetObjectType& type) -> TNetObjectType& {
+        type.Schema = schema;
+        type.Name = name;
+        type.ReadTypeShape(Svc(), error);
+        for (auto& other : types_)  // the name was a synonym
+            if (other.get() != &type && other->Oid == type.Oid && other->Version >= type.Version)
+                return *(names_[key] = other.get());
+        names_[key] = names_[keyOf(type.Schema, type.Name)] = &type;
+        type.DescribeChildTypes(Svc(), error);
+        return type;
+    });
+}
+
+TNetObjectType& TNetTypeCache::GetTypeByOid(TByteView oid, TNetErrorHandle* error, int32_t version) {
+    std::lock_guard lock(mutex_);
+    TNetObjectType* known = FindByOid(oid);
+    if (known && known->Version >= version) return *known;
+    return Describe([&](TNetObjectType& type) -> TNetObjectType& {
+        type.Oid.assign(oid.begin(), oid.end());
+        type.ReadTypeShape(Svc(), error);
+        type.Version = std::max(type.Version, version);
+        names_[type.Schema + "." + type.Name] = &type;
+        type.DescribeChildTypes(Svc(), error);
+        return type;
+    });
+}
+
+}  // namespace lumaris
