@@ -54,6 +54,13 @@ struct TSha384 : TSha512 {
                                                       0xDB0C2E0D64F98FA7, 0x47B5481DBEFA4FA4};
     static constexpr size_t DigestSize = 48;
 };
+// Not the first half of SHA-512.
+struct TSha512_256 : TSha512 {
+    static constexpr std::array<uint64_t, 8> Start = {0x22312194FC2BF72C, 0x9F555FA3C84C64C2, 0x2393B86B6F53B151,
+                                                      0x963877195940EABD, 0x96283EE2A88EFFE3, 0xBE5E1E2553863992,
+                                                      0x2B0199FC2C85B8AA, 0x0EB72DDC81C52CA2};
+    static constexpr size_t DigestSize = 32;
+};
 
 template <class TKind>
 class TBlockHash final : public THashAlgorithm {
@@ -128,5 +135,6 @@ using THash_SHA2_224 = TBlockHash<TSha224>;
 using THash_SHA2_256 = TBlockHash<TSha256>;
 using THash_SHA2_384 = TBlockHash<TSha384>;
 using THash_SHA2_512 = TBlockHash<TSha512>;
+using THash_SHA2_512_256 = TBlockHash<TSha512_256>;
 
 }  // namespace lumaris

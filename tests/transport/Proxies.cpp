@@ -1,17 +1,11 @@
 // Tunnels through real proxies (squid, danted) and for a real client (curl), and through
 // scripted ones that answer a byte at a time.
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <spawn.h>
-#include <sys/wait.h>
 
 #include <chrono>
-#include <filesystem>
-#include <fstream>
 #include <random>
 
-#include "Peer.h"
+#include "Program.h"
 #include "base/Text.h"
 #include "transport/ProxyHandshake.h"
 #include "transport/TcpVio.h"
@@ -20,67 +14,11 @@ using namespace lumaris;
 
 namespace {
 
-std::string FindProgram(const std::string& name) {
-    for (const char* folder : {"/usr/sbin/", "/usr/bin/", "/usr/local/bin/", "/usr/lib/squid/"})
-        if (std::filesystem::exists(folder + name)) return folder + name;
-    return {};
-}
-
-// A program with a configuration file of its own; it ends with the object.
-class TProgram {
-public:
-    TProgram(std::vector<std::string> arguments, const std::string& config, int signal) : signal_(signal) {
-        char folder[] = "/tmp/proxy_XXXXXX";
-        folder_ = mkdtemp(folder);
-        std::filesystem::permissions(folder_, std::filesystem::perms(0755));
-        std::ofstream(folder_ + "/config") << config;
-        arguments.push_back(folder_ + "/config");
-        std::vector<char*> argv;
-        for (std::string& argument : arguments) argv.push_back(argument.data());
-        argv.push_back(nullptr);
-        posix_spawn_file_actions_t quiet;
-        posix_spawn_file_actions_init(&quiet);
-        for (int fd : {1, 2}) posix_spawn_file_actions_addopen(&quiet, fd, "/dev/null", O_WRONLY, 0);
-        posix_spawn(&process_, argv[0], &quiet, nullptr, argv.data(), environ);
-        posix_spawn_file_actions_destroy(&quiet);
-    }
-    ~TProgram() {
-        if (process_ > 0) {
-            kill(process_, signal_);
-            waitpid(process_, nullptr, 0);
-        }
-        std::filesystem::remove_all(folder_);
-    }
-
-private:
-    int signal_;
-    std::string folder_;
-    pid_t process_ = 0;
-};
-
-int FreePort() {
-    TPeer peer([](int) {});
-    return peer.Port;
-}
-
 TProxyOptions LocalProxy(int port) {
     TProxyOptions proxy;
     proxy.Hostname = "127.0.0.1";
     proxy.Port = port;
     return proxy;
-}
-
-bool WaitForPort(int port) {
-    for (int i = 0; i < 200; ++i) {
-        TQVVioTcp vio;
-        vio.SetHost("127.0.0.1");
-        vio.SetPort(port);
-        try {
-            vio.Connect();
-            return true;
-        } catch (const SocketException&) { std::this_thread::sleep_for(std::chrono::milliseconds(50)); }
-    }
-    return false;
 }
 
 // A destination that speaks first, and answers one byte.
