@@ -4,7 +4,6 @@
 
 #include "base/HxErrors.h"
 #include "crypto/EcdsaSignature.h"
-#include "crypto/Random.h"
 
 namespace lumaris {
 
@@ -78,23 +77,8 @@ TBytes THxECCryptographyBI::EncodePoint(const THxECPoint& point) const {
     return result;
 }
 
-// Every number from 1 to N - 1 is as likely as any other: signatures whose nonces lean to one
-// side give the key away.
-TBigInteger THxECCryptographyBI::RandomScalar() const {
-    size_t bits = parameters_.N.BitCount();
-    TBytes bytes((bits + 7) / 8);
-    TBigInteger result;
-    do {
-        RandomBytes(std::span(bytes));
-        if (bits % 8) bytes[0] &= uint8_t((1 << bits % 8) - 1);
-        result = TBigInteger::CreateFromBytes(bytes);
-    } while (result.IsZero() || result >= parameters_.N);
-    SecureZero(bytes);
-    return result;
-}
-
 THxECKeyPair THxECCryptographyBI::GenerateKeyPair() const {
-    TBigInteger key = RandomScalar();
+    TBigInteger key = RandomScalar(parameters_.N);
     THxECPointBI point = MultiplyBase(key);
     if (point.IsInfinity || !IsPointOnCurve(point)) throw EHxError(heWrongEllipticCurvesParameters);
     return {std::move(key), std::move(point)};
@@ -108,33 +92,16 @@ THxECPoint THxECCryptographyBI::PublicPointFromPrivate(const THxECPrivateKey& ke
 
 // ---------------------------------------------------------------- ECDSA
 
-// As many bits from the left as N has.
-TBigInteger THxECCryptographyBI::DigestToNumber(TByteView hash) const {
-    size_t bits = parameters_.N.BitCount(), given = 8 * hash.size();
-    TBigInteger number = TBigInteger::CreateFromBytes(hash);
-    return given > bits ? number >> (given - bits) : number;
-}
-
 TBytes THxECCryptographyBI::Sign(TByteView hash, const THxECPrivateKey& key, const THxECPoint&) const {
     const TBigInteger& secret = ScalarOf(key);
-    size_t words = order_.Words();
-    TBigInteger::TWords d(words), e(words), k(words), r(words), s(words);
-    order_.Enter(d.data(), secret);
-    order_.Enter(e.data(), DigestToNumber(hash));
+    const TBigInteger digest = DigestToNumber(hash, parameters_.N);
     TEcdsaSignature signature;
     for (int attempts = 0; signature.R.IsZero() || signature.S.IsZero(); ++attempts) {
         // Next to impossible on a curve, but not with just any numbers from a key file.
         if (attempts == 100) throw EHxError(heWrongEllipticCurvesParameters);
-        TBigInteger nonce = RandomScalar();
+        TBigInteger nonce = RandomScalar(parameters_.N);
         signature.R = MultiplyBase(nonce).X % parameters_.N;
-        // s = (e + d * r) / k; the inverse of k is k^(N - 2).
-        order_.Enter(r.data(), signature.R);
-        order_.Enter(k.data(), nonce);
-        order_.Power(k.data(), k.data(), parameters_.N - 2);
-        order_.Multiply(s.data(), d.data(), r.data());
-        order_.Add(s.data(), s.data(), e.data());
-        order_.Multiply(s.data(), s.data(), k.data());
-        signature.S = order_.Leave(s.data());
+        signature.S = SolveSignature(order_, digest, secret, signature.R, nonce);
     }
     return UseSSHSignatureFormat ? signature.ToSsh() : signature.ToDer();
 }
@@ -146,7 +113,7 @@ bool THxECCryptographyBI::Verify(TByteView hash, TByteView signature, const THxE
     const TBigInteger& n = parameters_.N;
     if (r.IsZeroOrNegative() || s.IsZeroOrNegative() || r >= n || s >= n) return false;
     TBigInteger inverse = order_.Power(s, n - 2);
-    THxECPointBI sum = MultiplySum(DigestToNumber(hash) * inverse % n, point, r * inverse % n);
+    THxECPointBI sum = MultiplySum(DigestToNumber(hash, n) * inverse % n, point, r * inverse % n);
     return !sum.IsInfinity && sum.X % n == r;
 }
 

@@ -55,9 +55,6 @@ protected:
     void SetBasePoint();
 
 private:
-    TBigInteger RandomScalar() const;
-    TBigInteger DigestToNumber(TByteView hash) const;
-
     THxECParameters parameters_;
     THxECPointBI g_;
     TModulus order_;

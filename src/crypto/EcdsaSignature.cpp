@@ -1,73 +1,26 @@
 #include "crypto/EcdsaSignature.h"
 
 #include "base/HxErrors.h"
+#include "crypto/Der.h"
+#include "crypto/Random.h"
 
 namespace lumaris {
 
-namespace {
-
-constexpr uint8_t TagInteger = 0x02, TagSequence = 0x30;
-
-// As a signed number: with a zero in front when the top bit is set.
-TBytes SignedBytes(const TBigInteger& value) {
-    TBytes bytes = value.GetBytes();
-    if (bytes[0] & 0x80) bytes.insert(bytes.begin(), 0);
-    return bytes;
-}
-
-void AppendDer(TBytes& out, uint8_t tag, TByteView content) {
-    out.push_back(tag);
-    if (content.size() >= 0x80) out.push_back(0x81);
-    out.push_back(uint8_t(content.size()));  // signatures stay below 256 bytes
-    out.insert(out.end(), content.begin(), content.end());
-}
-
-// Takes the next element with this tag off the front.
-TByteView TakeDer(TByteView& bytes, uint8_t tag) {
-    size_t header = 2;
-    if (bytes.size() < 3 || bytes[0] != tag) throw EHxError(heWrongDataFormat);
-    size_t size = bytes[1];
-    if (size == 0x81 && bytes[2] >= 0x80) {
-        size = bytes[2];
-        header = 3;
-    } else if (size >= 0x80) {
-        throw EHxError(heWrongDataFormat);
-    }
-    if (size > bytes.size() - header) throw EHxError(heWrongDataFormat);
-    TByteView content = bytes.subspan(header, size);
-    bytes = bytes.subspan(header + size);
-    return content;
-}
-
-TBigInteger TakeInteger(TByteView& bytes) {
-    TByteView content = TakeDer(bytes, TagInteger);
-    bool negative = !content.empty() && (content[0] & 0x80);
-    bool tooLong = content.size() > 1 && content[0] == 0 && !(content[1] & 0x80);
-    if (content.empty() || negative || tooLong) throw EHxError(heWrongDataFormat);
-    return TBigInteger::CreateFromBytes(content);
-}
-
-}  // namespace
-
-TBytes TEcdsaSignature::ToDer() const {
-    TBytes content, result;
-    AppendDer(content, TagInteger, SignedBytes(R));
-    AppendDer(content, TagInteger, SignedBytes(S));
-    AppendDer(result, TagSequence, content);
-    return result;
-}
+TBytes TEcdsaSignature::ToDer() const { return DerEncode(derSequence, {DerEncodeInteger(R), DerEncodeInteger(S)}); }
 
 TEcdsaSignature TEcdsaSignature::FromDer(TByteView bytes) {
-    TByteView content = TakeDer(bytes, TagSequence);
-    TEcdsaSignature result{TakeInteger(content), TakeInteger(content)};
-    if (!content.empty() || !bytes.empty()) throw EHxError(heWrongDataFormat);
+    TDerReader whole(bytes), numbers = whole.Enter(derSequence);
+    TEcdsaSignature result{numbers.Integer(), numbers.Integer()};
+    numbers.End();
+    whole.End();
     return result;
 }
 
 TBytes TEcdsaSignature::ToSsh() const {
     TBytes result;
     for (const TBigInteger* number : {&R, &S}) {
-        TBytes bytes = number->IsZero() ? TBytes() : SignedBytes(*number);
+        TBytes bytes = number->IsZero() ? TBytes() : number->GetBytes();
+        if (!bytes.empty() && bytes[0] >= 0x80) bytes.insert(bytes.begin(), 0);
         result.resize(result.size() + 4);
         StoreBE<uint32_t>(result.data() + result.size() - 4, uint32_t(bytes.size()));
         result.insert(result.end(), bytes.begin(), bytes.end());
@@ -85,6 +38,43 @@ TEcdsaSignature TEcdsaSignature::FromSsh(TByteView bytes) {
     };
     TBigInteger r = take();
     return {std::move(r), take()};
+}
+
+// As many bits from the left as the order has.
+TBigInteger DigestToNumber(TByteView digest, const TBigInteger& order) {
+    size_t bits = order.BitCount(), given = 8 * digest.size();
+    TBigInteger number = TBigInteger::CreateFromBytes(digest);
+    return given > bits ? number >> (given - bits) : number;
+}
+
+// Every number is as likely as any other: signatures whose nonces lean to one side give the
+// key away.
+TBigInteger RandomScalar(const TBigInteger& order) {
+    size_t bits = order.BitCount();
+    TBytes bytes((bits + 7) / 8);
+    TBigInteger result;
+    do {
+        RandomBytes(std::span(bytes));
+        if (bits % 8) bytes[0] &= uint8_t((1 << bits % 8) - 1);
+        result = TBigInteger::CreateFromBytes(bytes);
+    } while (result.IsZero() || result >= order);
+    SecureZero(bytes);
+    return result;
+}
+
+TBigInteger SolveSignature(const TModulus& order, const TBigInteger& digest, const TBigInteger& secret,
+                           const TBigInteger& r, const TBigInteger& nonce) {
+    size_t words = order.Words();
+    TBigInteger::TWords e(words), d(words), s(words), k(words);
+    order.Enter(e.data(), digest);
+    order.Enter(d.data(), secret);
+    order.Enter(s.data(), r);
+    order.Enter(k.data(), nonce);
+    order.Power(k.data(), k.data(), order.Value() - 2);  // the inverse
+    order.Multiply(s.data(), s.data(), d.data());
+    order.Add(s.data(), s.data(), e.data());
+    order.Multiply(s.data(), s.data(), k.data());
+    return order.Leave(s.data());
 }
 
 }  // namespace lumaris

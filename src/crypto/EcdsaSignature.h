@@ -2,7 +2,7 @@
 // and as SSH does.
 #pragma once
 
-#include "crypto/BigInteger.h"
+#include "crypto/Modulus.h"
 
 namespace lumaris {
 
@@ -14,5 +14,12 @@ struct TEcdsaSignature {
     static TEcdsaSignature FromDer(TByteView bytes);  // heWrongDataFormat
     static TEcdsaSignature FromSsh(TByteView bytes);  // heUnexpectedEOP; bytes behind are left alone
 };
+
+// What DSA and ECDSA share. `order` is how many elements the group has: R and S are below it.
+TBigInteger DigestToNumber(TByteView digest, const TBigInteger& order);
+TBigInteger RandomScalar(const TBigInteger& order);  // from 1 on
+// S = (digest + secret * R) / nonce
+TBigInteger SolveSignature(const TModulus& order, const TBigInteger& digest, const TBigInteger& secret,
+                           const TBigInteger& r, const TBigInteger& nonce);
 
 }  // namespace lumaris

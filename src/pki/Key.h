@@ -42,7 +42,9 @@ using TKeyRef = std::shared_ptr<const THxKey>;
 
 class THxKey {
 public:
-    // They raise heBrokenKey for numbers that are no key.
+    // They raise heBrokenKey for numbers that are no key. The public point or number that
+    // belongs to a private one is worked out: a signature under another gives the key away.
+    // A curve needs its name only.
     explicit THxKey(TRsaKey key);
     explicit THxKey(TDsaKey key);
     explicit THxKey(THxECData key);

@@ -13,13 +13,16 @@ class THxDistinguishedName {
 public:
     struct TAttribute {
         std::string Oid;
-        std::string Value;  // UTF-8
+        std::string Value;  // UTF-8; "#" and hexadecimal DER for what isn't text
+        auto operator<=>(const TAttribute&) const = default;
     };
     using TRelativeName = std::vector<TAttribute>;
 
     THxDistinguishedName() = default;
-    static THxDistinguishedName Decode(TByteView der);         // heWrongDataFormat
-    static THxDistinguishedName Parse(std::string_view text);  // "CN=db,O=Firm" as RFC 4514 writes it
+    static THxDistinguishedName Decode(TByteView der);  // heWrongDataFormat
+    // "CN=db,O=Firm" as RFC 4514 writes it: the last relative name first. Types may also be
+    // object identifiers; ";" separates as well. heInvalidInputArg for other texts.
+    static THxDistinguishedName Parse(std::string_view text);
 
     TByteView Encoded() const { return der_; }
     const std::vector<TRelativeName>& RelativeNames() const { return names_; }
@@ -27,12 +30,17 @@ public:
     std::string GetAsString() const;
     // The first value of this type; heDistinguishedNameNotFound without one.
     std::string GetValueByOid(std::string_view oid) const;
+    const std::string* FindValue(std::string_view oid) const;  // the same or null
     // The same relative names in the same order; letter case and runs of blanks don't count.
     bool Equals(const THxDistinguishedName& other) const;
+    // The same relative names, to the letter, in any order.
+    bool EqualsInAnyOrder(const THxDistinguishedName& other) const;
 
 private:
     TBytes der_;
     std::vector<TRelativeName> names_;
 };
+
+inline constexpr char CommonNameOid[] = "2.5.4.3";
 
 }  // namespace lumaris

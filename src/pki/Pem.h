@@ -1,0 +1,26 @@
+// Files of keys and certificates, and the text blocks ("-----BEGIN ...") that most consist of.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "crypto/CryptoUtil.h"
+
+namespace lumaris {
+
+// EError with the file's name when it can't be read.
+TSecretBytes ReadWholeFile(const std::string& path);
+
+struct TPemBlock {
+    std::string Label;    // "CERTIFICATE"
+    std::string DekInfo;  // the header of that name: how the data is encrypted
+    TSecretBytes Data;
+};
+// Text around the blocks is skipped, and a block without an end.
+std::vector<TPemBlock> ReadPem(std::string_view text);
+
+// Characters outside the alphabet are skipped.
+TSecretBytes DecodeSecretBase64(std::string_view text);
+
+}  // namespace lumaris

@@ -1,0 +1,195 @@
+#include "pki/SshKeyFiles.h"
+
+#include <map>
+
+#include "base/HxErrors.h"
+#include "crypto/Blowfish.h"
+#include "crypto/CipherFactory.h"
+#include "crypto/Hmac.h"
+#include "pki/Pem.h"
+#include "pki/SshData.h"
+#include "transport/HxUtils.h"
+
+namespace lumaris {
+
+namespace {
+
+// The pair of a public key and its private numbers, whose order is that of each program.
+TKeyRef Join(const THxKey& publicKey, TSshReader& secret, bool putty) {
+    TKeyRef key;
+    if (auto* rsa = publicKey.Rsa()) {
+        TRsaKey pair = *rsa;
+        pair.PrivateExponent = secret.ReadMPInt();
+        if (!putty) pair.QInv = secret.ReadMPInt();
+        pair.P = secret.ReadMPInt();
+        pair.Q = secret.ReadMPInt();
+        if (putty) pair.QInv = secret.ReadMPInt();
+        key = std::make_shared<THxKey>(std::move(pair));
+    } else if (auto* dsa = publicKey.Dsa()) {
+        TDsaKey pair = *dsa;
+        pair.X = secret.ReadMPInt();
+        key = std::make_shared<THxKey>(std::move(pair));
+    } else if (THxECName curve = publicKey.EC()->Name; curve != THxECName::x25519) {
+        key = std::make_shared<THxKey>(THxECData{curve, nullptr, {}, secret.ReadMPInt()});
+    } else {
+        // The seed; behind it the public key in one form, without its last zeros in the other.
+        TByteView bytes = secret.ReadString();
+        T32BytesField seed;
+        std::copy_n(bytes.begin(), std::min(bytes.size(), seed.Data.size()), seed.Data.begin());
+        key = std::make_shared<THxKey>(THxECData{curve, nullptr, {}, seed});
+    }
+    if (!key->GetIsPrivate() || !key->Equals(publicKey)) throw EHxError(heBrokenKey);
+    return key;
+}
+
+// ---------------------------------------------------------------- OpenSSH
+
+constexpr uint32_t MostRounds = 10000;  // about a minute
+
+// One block of bcrypt: a text encrypted with a key that took long to expand.
+void BcryptHash(TByteView password, TByteView salt, std::span<uint8_t> result) {
+    TCipher_BlowfishLE cipher;
+    cipher.SetMode(TCipherMode::cmECB);
+    cipher.ExpandState(password, salt);
+    for (int i = 0; i < 64; ++i) {
+        cipher.ExpandZeroState(salt);
+        cipher.ExpandZeroState(password);
+    }
+    constexpr std::string_view text = "OxychromaticBlowfishSwatDynamite";
+    for (size_t i = 0; i < text.size(); i += 4) Store<uint32_t>(result.data() + i, LoadBE<uint32_t>(text.data() + i));
+    for (int i = 0; i < 64; ++i) cipher.Encrypt(result);
+}
+
+// PBKDF2 with that block in place of HMAC. The bytes of each block are spread over the result.
+TSecretBytes BcryptPbkdf(std::string_view password, TByteView salt, uint32_t rounds, size_t size) {
+    constexpr size_t block = 32;
+    auto sha512 = CipherFactory::CreateHash(haSHA2_512);
+    TSecretBytes key(64), hashedSalt(64), result(size), last(block), sum(block);
+    sha512->Update(AsBytes(password));
+    sha512->Final(std::span(key));
+    size_t count = (size + block - 1) / block;
+    for (uint32_t number = 1; number <= count; ++number) {
+        uint8_t counter[4];
+        StoreBE<uint32_t>(counter, number);
+        sha512->Update(salt);
+        sha512->Update(counter);
+        sha512->Final(std::span(hashedSalt));
+        BcryptHash(key, hashedSalt, last);
+        sum = last;
+        for (uint32_t i = 1; i < rounds; ++i) {
+            sha512->Update(last);
+            sha512->Final(std::span(hashedSalt));
+            BcryptHash(key, hashedSalt, last);
+            XorInto(sum.data(), last.data(), block);
+        }
+        for (size_t i = 0; i < block && i * count + number - 1 < size; ++i) result[i * count + number - 1] = sum[i];
+    }
+    return result;
+}
+
+// `tag`: what stands behind the encrypted part, for the ciphers that check it.
+TSecretBytes DecryptOpenSSH(std::string_view cipherName, TByteView options, TByteView data, TByteView tag,
+                            std::string_view password) {
+    if (password.empty()) throw EHxError(hePasswordNotSpecified);
+    TSshReader reader(options);
+    TByteView salt = reader.ReadString();
+    uint32_t rounds = reader.ReadUInt32();
+    if (salt.empty() || rounds == 0 || rounds > MostRounds) throw EHxError(heUnsupportedBCryptParameters);
+    THxSymmetricAlgorithm algorithm = CipherFactory::SSHNameToCipher(cipherName);
+    if (algorithm == saChacha20Poly1305) throw EHxError(heUnsupportedKeyEncryption);
+    size_t keySize = CipherFactory::GetCipherKeySize(algorithm), ivSize = CipherFactory::GetCipherIVSize(algorithm);
+    TSecretBytes material = BcryptPbkdf(password, salt, rounds, keySize + ivSize);
+    auto cipher = CipherFactory::CreateCipher(algorithm, TByteView(material).first(keySize),
+                                              TByteView(material).subspan(keySize));
+    if (cipher->Mode() == TCipherMode::cmGCM) cipher->SetTag(tag);
+    TSecretBytes text(data.begin(), data.end());
+    cipher->Decrypt(text);
+    return text;
+}
+
+}  // namespace
+
+// cipher, derivation and its options, count of keys, public keys, encrypted part. In there:
+// twice the same number, type, public and private numbers, comment, 1 2 3 ...
+TKeyRef ReadOpenSSHKey(TByteView data, std::string_view password) {
+    constexpr std::string_view mark{"openssh-key-v1\0", 15};
+    TSshReader reader(data);
+    if (AsText(reader.ReadBytes(mark.size())) != mark) throw EHxError(heBrokenKey);
+    std::string_view cipher = reader.ReadText(), derivation = reader.ReadText();
+    TByteView options = reader.ReadString();
+    if (reader.ReadUInt32() != 1) throw EHxError(heBrokenKey);
+    TKeyRef publicKey = ImportSSHPublicKeyBlob(reader.ReadString());
+    TByteView secret = reader.ReadString();
+    TSecretBytes text;
+    if (cipher != "none") {
+        if (derivation != "bcrypt") throw EHxError(heUnsupportedKeyEncryption);
+        secret = text = DecryptOpenSSH(cipher, options, secret, reader.Rest(), password);
+    }
+    TSshReader key(secret);
+    if (key.ReadUInt32() != key.ReadUInt32()) throw EHxError(heBrokenKey);
+    // The type and the public numbers again.
+    int known = publicKey->Rsa() ? 3 : publicKey->Dsa() ? 5 : publicKey->EC()->Name == THxECName::x25519 ? 2 : 3;
+    for (int i = 0; i < known; ++i) key.ReadString();
+    return Join(*publicKey, key, false);
+}
+
+// ---------------------------------------------------------------- PuTTY
+
+// Lines of "name: value"; those that end in "-Lines" tell how many of base64 follow.
+TKeyRef ReadPuttyKey(std::string_view text, std::string_view password) {
+    std::map<std::string, std::string_view, std::less<>> values;
+    std::map<std::string, TSecretBytes, std::less<>> parts;
+    std::string_view line, version, type;
+    while (ReadLine(text, line)) {
+        size_t colon = line.find(": ");
+        if (colon == line.npos) throw EHxError(heBrokenKey);
+        std::string_view name = line.substr(0, colon), value = line.substr(colon + 2);
+        if (version.empty()) version = name, type = value;
+        values.emplace(name, value);
+        int64_t count = 0;
+        if (!name.ends_with("-Lines") || !TryToInt64(value, count)) continue;
+        std::string_view lines = text;
+        while (count-- > 0 && ReadLine(text, line)) {}
+        parts.emplace(name, DecodeSecretBase64(lines.substr(0, lines.size() - text.size())));
+    }
+    TSecretBytes publicPart = parts["Public-Lines"], secret = parts["Private-Lines"], macKey;
+    std::string_view encryption = values["Encryption"];
+    bool second = version == "PuTTY-User-Key-File-2";
+    if (encryption == "aes256-cbc") {
+        if (!second) throw EHxError(heUnsupportedKeyEncryption);
+        if (password.empty()) throw EHxError(hePasswordNotSpecified);
+    } else if (encryption == "none") {
+        password = {};
+    } else {
+        throw EHxError(heUnsupportedKeyEncryption);
+    }
+    auto sha1 = CipherFactory::CreateHash(haSHA1);
+    if (!password.empty()) {
+        TSecretBytes key(40);
+        for (uint8_t i = 0; i < 2; ++i) {
+            const uint8_t counter[4] = {0, 0, 0, i};
+            sha1->Update(counter);
+            sha1->Update(AsBytes(password));
+            sha1->Final(std::span(key).subspan(20 * i, 20));
+        }
+        if (secret.size() % 16 != 0) throw EHxError(heBrokenKey);
+        CipherFactory::CreateCipher(saAES256_cbc, TByteView(key).first(32), TBytes(16))->Decrypt(secret);
+    }
+    if (second) {
+        macKey.resize(20);
+        sha1->Update(AsBytes("putty-private-key-file-mac-key"));
+        sha1->Update(AsBytes(password));
+        sha1->Final(std::span(macKey));
+    }
+    TSecretBytes covered;
+    TSshWriter writer(covered);
+    for (std::string_view value : {type, encryption, values["Comment"]}) writer.WriteString(value);
+    writer.WriteString(publicPart);
+    writer.WriteString(secret);
+    THMAC mac(CipherFactory::GetHashClass(second ? haSHA1 : haSHA2_256), macKey);
+    if (!SafeEqual(mac.ComputeHash(covered), HexToBytes(values["Private-MAC"]))) throw EHxError(heBrokenKey);
+    TSshReader reader(secret);
+    return Join(*ImportSSHPublicKeyBlob(publicPart), reader, true);
+}
+
+}  // namespace lumaris

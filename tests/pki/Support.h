@@ -1,0 +1,87 @@
+// Files that other programs make and read: a folder of their own for each test.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+#include "base/Bytes.h"
+#include "base/HxErrors.h"
+
+namespace lumaris {
+
+class TWorkshop : public testing::Test {
+protected:
+    TWorkshop() {
+        std::string name = testing::TempDir() + "pkiXXXXXX";
+        folder_ = ::mkdtemp(name.data());
+    }
+    ~TWorkshop() override { std::filesystem::remove_all(folder_); }
+
+    std::string Path(const std::string& name) const { return folder_ + "/" + name; }
+
+    // Runs shell commands in the folder. The test fails with their words when they fail.
+    std::string Run(const std::string& commands) const {
+        std::string output;
+        std::string line = "cd " + folder_ + " && { set -e; " + commands + "\n} 2>&1";
+        FILE* pipe = ::popen(line.c_str(), "r");
+        std::array<char, 4096> buffer;
+        for (size_t count; (count = std::fread(buffer.data(), 1, buffer.size(), pipe)) > 0;)
+            output.append(buffer.data(), count);
+        EXPECT_EQ(::pclose(pipe), 0) << commands << "\n" << output;
+        return output;
+    }
+
+    TBytes Read(const std::string& name) const {
+        std::ifstream file(Path(name), std::ios::binary);
+        EXPECT_TRUE(file.good()) << name;
+        std::stringstream contents;
+        contents << file.rdbuf();
+        std::string text = std::move(contents).str();
+        return TBytes(text.begin(), text.end());
+    }
+    void Write(const std::string& name, TByteView bytes) const {
+        std::ofstream(Path(name), std::ios::binary) << AsText(bytes);
+    }
+
+    static bool Has(const std::string& program) {
+        return std::system(("command -v " + program + " >/dev/null").c_str()) == 0;
+    }
+
+private:
+    std::string folder_;
+};
+
+// The code of the error that the action raises.
+template <class TAction>
+THxErrorCode CodeOf(TAction action) {
+    try {
+        action();
+    } catch (const EHxError& error) { return error.ErrorCode(); }
+    return heSuccess;
+}
+
+// Runs the action on every beginning of the data and with each of its bytes changed. Errors are
+// welcome; crashes and endless loops are what it finds.
+template <class TAction>
+void Damage(TByteView data, TAction action, size_t step = 1) {
+    auto attempt = [&](const TBytes& damaged) {
+        try {
+            action(damaged);
+        } catch (const EError&) {}
+    };
+    for (size_t size = 0; size < data.size(); size += step)
+        attempt(TBytes(data.begin(), data.begin() + ptrdiff_t(size)));
+    for (size_t i = 0; i < data.size(); i += step)
+        for (uint8_t change : {0x01, 0x80, 0xFF}) {
+            TBytes damaged(data.begin(), data.end());
+            damaged[i] ^= change;
+            attempt(damaged);
+        }
+}
+
+}  // namespace lumaris
