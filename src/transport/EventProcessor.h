@@ -1,0 +1,55 @@
+// Calls that run on a thread of their own: deferred ones, and those of a timer.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+namespace lumaris {
+
+// Runs posted calls one at a time, in their order, on one thread of the process, which starts
+// with the first of them. What a call raises is logged, and the next one runs.
+//
+// Does nothing when a call of the same owner and kind waits already; kind 0 never does that. So
+// a burst of arrivals leaves one notification.
+void PostAsyncEvent(const void* owner, int kind, std::function<void()> call);
+// Forgets the owner's calls and waits for one that runs, unless it is called from inside it.
+// REQUIRES: the caller holds no lock that such a call may wait for.
+void RemoveAsyncEvents(const void* owner);
+// Runs a call there in its turn and waits for it; raises what it raises. On that thread it runs
+// at once.
+void RunAsyncEvent(std::function<void()> call);
+
+// Calls OnTimer again and again, on a thread of its own. An exception from there is logged and
+// ends the timer for good.
+class THxIntervalProcessor {
+public:
+    explicit THxIntervalProcessor(std::function<void()> onTimer, int milliseconds = 1000);
+    // Waits for a call that runs, unless it comes from there.
+    ~THxIntervalProcessor();
+
+    // Each change starts the interval anew.
+    void SetInterval(int milliseconds);  // 0 stops the timer
+    void SetEnabled(bool value);
+
+private:
+    struct TState {
+        std::mutex Lock;
+        std::condition_variable Changed;
+        std::function<void()> OnTimer;
+        int Interval = 1000;
+        bool Enabled = true;
+        bool Ended = false;
+        int Changes = 0;
+    };
+    static void Run(TState& state);
+    template <class T>
+    void Set(T TState::*setting, T value);
+
+    std::shared_ptr<TState> state_;  // a thread that destroys its own timer outlives it
+    std::thread thread_;
+};
+
+}  // namespace lumaris
