@@ -276,16 +276,6 @@ std::string TJSONTextReader::ReadJavaCode(TQVJSONTag, bool& hasScope) {
 
 void TJSONTextReader::ReadScopeEnd() { Expect(lcSymbol, "}", "Invalid JavaScript"); }
 
-void TJSONTextReader::SkipValue() {
-    int depth = 0;
-    while (Next() != lcEnd) {
-        TQVJSONTag tag = code_ == lcSymbol ? TagOfSymbol(lexem_[0]) : jtNone;
-        if (tag == jtObject || tag == jtArray) ++depth;
-        if (depth == 0 && (tag == jtComma || tag == jtObjectEnd || tag == jtArrayEnd)) return Back();
-        if ((tag == jtObjectEnd || tag == jtArrayEnd) && --depth == 0) return;
-    }
-}
-
 TQVJSONTag TJSONBinaryReader::ReadTag() {
     if (!started_) {
         started_ = true;

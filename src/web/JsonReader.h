@@ -91,10 +91,6 @@ public:
     std::string ReadJavaCode(TQVJSONTag tag, bool& hasScope) override;
     void ReadScopeEnd() override;
 
-    // Passes over the value of a name that was read: the separator or the closing brace behind
-    // it comes next. REQUIRES: the value's tag hasn't been read.
-    void SkipValue();
-
 private:
     int Next();
     void Back() { back_ = true; }  // the last lexem comes again

@@ -188,14 +188,16 @@ TEST(EventProcessor, RunsCallsInTurn) {
 TEST(EventProcessor, Timer) {
     std::atomic<int> calls = 0;
     TEvent third;
-    std::unique_ptr<THxIntervalProcessor> timer;
-    timer = std::make_unique<THxIntervalProcessor>(
+    THxIntervalProcessor* timer = nullptr;
+    THxIntervalProcessor stopped(
         [&] {
             if (++calls != 3) return;
             timer->SetInterval(0);
             third.Set();
         },
-        1);
+        0);
+    timer = &stopped;
+    timer->SetInterval(1);
     third.WaitFor();
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(calls, 3);
