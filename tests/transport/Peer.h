@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -43,6 +44,7 @@ public:
     static void Send(int fd, std::string_view text) {
         while (!text.empty()) {
             ssize_t count = send(fd, text.data(), text.size(), MSG_NOSIGNAL);
+            if (count < 0 && errno == EINTR) continue;
             if (count <= 0) return;
             text.remove_prefix(size_t(count));
         }
