@@ -214,7 +214,13 @@ uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
         }
     }
     for (TColumn& column : columns_) DefineColumn(column, block);
-    uint32_t count = command.FetchRows(block->ItemCount);
+    uint32_t count;
+    try {
+        count = command.FetchRows(block->ItemCount);
+    } catch (...) {
+        prepared_ = command.GetPrepared();
+        throw;
+    }
     for (TColumn& column : columns_)
         if (column.Pieces) column.Pieces->Finish();
     return count;

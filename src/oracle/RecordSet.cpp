@@ -125,24 +125,27 @@ void TOCIRecordSet::SetRightTrimFixedText(bool on) {
 
 bool TOCIRecordSet::RowsReturn() { return Command().RowsReturn(); }
 
-// A block that was given back a cursor, as an implicit result or in a parameter, is read
-// through the first one.
-void TOCIRecordSet::FindResultCursor() {
+// A statement that brings rows stays prepared, for them to be read.
+void TOCIRecordSet::ExecuteCommand(int32_t iters, int32_t offset) {
     TOCICommand& command = Command();
-    if (command.SQLType() != SqlBlock || !command.IsOwnCursor()) return;
-    if (!command.ImplicitResults().empty()) return command.SetCursor(command.ImplicitResults().front());
-    for (const auto& param : command.Params()) {
-        if (param->GetDataType() != fdtCursor) continue;
-        TRef<TOraCursor> cursor(static_cast<TOraCursor*>(param->GetItemObject(0).Get()));
-        if (cursor && cursor->CanFetch()) return command.SetCursor(std::move(cursor));
+    const bool wasPrepared = command.GetPrepared();
+    try {
+        command.Prepare();
+        TQVRecordSet::ExecuteCommand(iters, offset);
+    } catch (...) {
+        if (!wasPrepared) command.Unprepare();
+        throw;
     }
+    // A block that was given back cursors, as implicit results or in parameters, is read
+    // through the first one.
+    if (command.SQLType() == SqlBlock && command.IsOwnCursor()) command.SetCursor(command.NextCursor());
+    if (!wasPrepared && !RowsReturn()) command.Unprepare();
 }
 
 void TOCIRecordSet::ExecuteAndFetch(bool reopen) {
     TOCICommand& command = Command();
     if (!Prepared() && command.GetCursorState() == csInactive) InternalPrepare();
     if (command.GetCursorState() != csExecuted) ExecuteCommand(command.BatchIters, command.BatchOffset);
-    FindResultCursor();
     if (!RowsReturn()) throw EError("SQL statement doesn't return rows");
     if (!reopen || !command.IsOwnCursor()) CheckFieldDescs();
     if (IsFetchAll()) FetchAll();

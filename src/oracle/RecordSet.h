@@ -48,6 +48,8 @@ public:
     // Describes a query without running it, which costs a call of its own.
     void Describe();
 
+    void ExecuteCommand(int32_t iters = 1, int32_t offset = 0) override;
+    // Whether the statement is a query or, once it has run, brought a cursor.
     bool RowsReturn() override;
     void FetchAll() override;
     void SetRightTrimFixedText(bool on) override;  // of output parameters too
@@ -105,7 +107,6 @@ private:
     void PlanColumns();
     TColumn PlanColumn(const TQVFieldDesc& field) const;
     void DefineColumn(TColumn& column, TBlock* block);
-    void FindResultCursor();
 
     void EndText(const TColumn& column, const TRows& rows);
     void EndWideText(const TColumn& column, const TRows& rows);

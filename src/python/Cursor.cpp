@@ -47,10 +47,9 @@ void TPythonCursor::Reset() {
 }
 
 void TPythonCursor::Execute(std::string_view text, const TParamRows* params) {
-    bool wasQuery = rows_ || ReturnsRows();
     Reset();
     // A statement that ran before is neither parsed nor described again.
-    if (text != text_ || wasQuery) {
+    if (text != text_ || ReturnsRows() || !recordSet_->Prepared()) {
         text_.clear();
         recordSet_->Close();
         recordSet_->Unprepare();
@@ -85,7 +84,7 @@ void TPythonCursor::Run(int32_t runs, TBody afterwards) {
             recordSet_->Open();
         } else if (runs > 0) {
             recordSet_->ExecuteCommand(runs, 0);
-            if (command.NextCursor()) recordSet_->Open();  // reads what the block has opened
+            if (ReturnsRows()) recordSet_->Open();  // reads what the block has opened
         }
         if (recordSet_->Active()) {
             rows_.emplace(*recordSet_);

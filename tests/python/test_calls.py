@@ -65,6 +65,23 @@ class CallsTest(DatabaseTest):
         self.assertEqual(self.cursor.callproc("letters", 1, None), (1.0, None))
         self.assertEqual(self.cursor.fetchall(), [("a",), ("b",)])
 
+    def test_a_procedure_that_returns_rows_runs_once(self):
+        self.table("a number(9)")
+        self.routine("procedure step(c out sys_refcursor) is begin insert into t values (1); "
+                     "open c for select count(*) n from t; end;")
+        for count in 1.0, 2.0:
+            self.cursor.callproc("step", None)
+            self.assertEqual(self.cursor.fetchall(), [(count,)])
+
+    def test_a_query_that_failed_while_fetching_runs_again(self):
+        self.table("a number(9)")
+        text = "select 1 / a from t"
+        self.cursor.executemany("insert into t values (:a)", [(1,)] * 100 + [(0,)])
+        for _ in range(2):
+            self.assertRaises(oracle.OperationalError, self.cursor.execute, text)
+        self.connection.cursor().execute("delete from t where a = 0")
+        self.assertEqual(len(self.query(text)), 100)
+
     def test_blocks_change_tables(self):
         self.table("a number(9)")
         self.cursor.execute("begin for i in 1..3 loop insert into t values (i * :f); end loop; end;", {"f": 10})
