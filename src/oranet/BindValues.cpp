@@ -318,54 +318,62 @@ TAnnouncedType AnnounceType(const TNetSvcCtx& svc, const TNetParam& param, bool 
     }
 }
 
-const uint8_t* TBindWriter::Cell(uint32_t position) const {
-    const TNetBuffers& buffers = Param->Buffers;
+static const uint8_t* Cell(const TNetBuffers& buffers, uint32_t position) {
     return buffers.Value ? buffers.Value + size_t(position) * buffers.ValueSkip : nullptr;
 }
 
-bool TBindWriter::IsNull(uint32_t position) const {
-    const TNetBuffers& buffers = Param->Buffers;
+static bool IsNull(const TNetParam& bind, uint32_t position) {
+    const TNetBuffers& buffers = bind.Buffers;
     // Instances know it themselves, and a NULL object has a form of its own.
-    if (Param->InCallback || buffers.DataType == TypeObject || buffers.DataType == TypeRef) return false;
+    if (bind.InCallback || buffers.DataType == TypeObject || buffers.DataType == TypeRef) return false;
     if (!buffers.Value) return true;
     return buffers.Indicators && Load<int16_t>(buffers.Indicators + size_t(position) * buffers.IndicatorSkip) != 0;
 }
 
 void TBindWriter::Write(TTNSConnection& connection, uint32_t position) const {
-    if (IsNull(position)) return connection.WriteUB1(0);
+    if (IsNull(*Param, position)) return connection.WriteUB1(0);
     const TNetBuffers& buffers = Param->Buffers;
     Row = position;
-    Function(*this, connection, Cell(position),
+    Function(*this, connection, Cell(buffers, position),
              buffers.Lengths ? buffers.Lengths + size_t(position) * buffers.LengthSkip : nullptr);
 }
 
-void TBindWriter::Check(uint32_t position) const {
-    if (IsNull(position)) return;
-    const uint8_t* cell = Cell(position);
-    switch (Param->Buffers.DataType) {
+void CheckBindValues(const TNetSvcCtx& svc, const TNetParam& bind, uint32_t first, uint32_t end) {
+    if (bind.Buffers.MaxArrayLength) first = 0, end = bind.Buffers.MaxArrayLength;
+    auto forEach = [&](auto check) {
+        for (uint32_t position = first; position < end; ++position)
+            if (!IsNull(bind, position)) check(Cell(bind.Buffers, position));
+    };
+    switch (bind.Buffers.DataType) {
         case TypeFloat:
-            if (!(std::abs(Load<double>(cell)) < 1e125)) TOCINumber::FromReal(Load<double>(cell));
-            break;
-        case TypeVarNum: OCINumberBytes(cell); break;
+            return forEach([](const uint8_t* cell) {
+                if (!(std::abs(Load<double>(cell)) < 1e125)) TOCINumber::FromReal(Load<double>(cell));
+            });
+        case TypeVarNum: return forEach([](const uint8_t* cell) { OCINumberBytes(cell); });
         case TypeTimeStamp:
+        case 232: return forEach([](const uint8_t* cell) { CellHandle<TNetDateTimeDescriptor>(cell); });
         case TypeTimeStampTZ:
-        case 232: CellHandle<TNetDateTimeDescriptor>(cell); break;
+            return forEach([&](const uint8_t* cell) {
+                TimeStampTZToLocal(CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes(), svc.ConvertTimeZones);
+            });
+        case TypeTimeStampTZBytes:
+            return forEach([&](const uint8_t* cell) { TimeStampTZToLocal({cell, 13}, svc.ConvertTimeZones); });
         case TypeIntervalYM:
-        case TypeIntervalDS: CellHandle<TNetIntervalDescriptor>(cell); break;
+        case TypeIntervalDS: return forEach([](const uint8_t* cell) { CellHandle<TNetIntervalDescriptor>(cell); });
         case TypeObject:
-            // An image that can't be made is found here.
-            if (auto* instance = cell ? NetHandle<TNetObjectInstance>(Load<void*>(cell)) : nullptr;
-                instance && !instance->IsNull()) {
+            return forEach([](const uint8_t* cell) {
+                // An image that can't be made is found here.
+                auto* instance = cell ? NetHandle<TNetObjectInstance>(Load<void*>(cell)) : nullptr;
+                if (!instance || instance->IsNull()) return;
                 TBytes image;
                 instance->AppendImage(image);
-            }
-            break;
+            });
         case 102:
-        case TypeCursor: CellHandle<TNetStmt>(cell); break;
+        case TypeCursor: return forEach([](const uint8_t* cell) { CellHandle<TNetStmt>(cell); });
         case TypeClob:
         case TypeBlob:
         case TypeBFile:
-        case TypeCFile: CellHandle<TNetLobLocator>(cell); break;
+        case TypeCFile: return forEach([](const uint8_t* cell) { CellHandle<TNetLobLocator>(cell); });
         default: break;
     }
 }

@@ -33,13 +33,11 @@ struct TBindWriter {
 
     // Writes the element at an array position, NULL included.
     void Write(TTNSConnection& connection, uint32_t position) const;
-    // Raises what Write would raise, without writing.
-    void Check(uint32_t position) const;
-
-private:
-    bool IsNull(uint32_t position) const;
-    const uint8_t* Cell(uint32_t position) const;
 };
+
+// Raises what writing the values of these array positions would raise. Done before a request
+// is begun: once a part of it has left, only closing the connection would be left.
+void CheckBindValues(const TNetSvcCtx& svc, const TNetParam& bind, uint32_t first, uint32_t end);
 
 // REQUIRES: the bind has been announced.
 TBindWriter ChooseBindWriter(TNetSvcCtx& svc, TNetParam& bind, bool plSql);

@@ -219,10 +219,6 @@ void TNetStmt::WriteBindRows(uint32_t count) {
         writers.push_back(ChooseBindWriter(*SvcCtx, bind, IsPlSql()));
         anyDeferred |= writers.back().Deferred;
     }
-    // A value that can't be sent must be found before a part of the request has left.
-    for (const TBindWriter& writer : writers)
-        for (uint32_t row = 0; row < count; ++row) writer.Check(bindIndex_ + row);
-
     TTNSConnection& connection = Connection();
     for (uint32_t row = 0; row < count; ++row, ++bindIndex_) {
         if (writers.empty()) continue;

@@ -1,6 +1,7 @@
 // How a statement runs: which calls it takes, and how rows reach the caller.
 #include <algorithm>
 
+#include "oranet/BindValues.h"
 #include "oranet/Statement.h"
 #include "oranet/StatementOptions.h"
 
@@ -34,6 +35,7 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
     deferredStatus_ = Success;
     valueError_ = nullptr;
     needsDescribe_ = false;
+    for (const auto& bind : binds_) CheckBindValues(*SvcCtx, *bind, rowOffset_, iterations_);
 
     uint32_t options = OptExecute;
     if (mode & ModeCommitOnSuccess) options |= OptCommit;

@@ -105,6 +105,15 @@ class ValuesTest(DatabaseTest):
         self.assertEqual(self.query("select count(*) from t"), [(0.0,)])
 
 
+    def test_a_value_that_is_refused_leaves_the_session(self):
+        self.table("v number")
+        for length in 10, 20000:
+            with self.subTest(length=length):
+                with self.assertRaises(oracle.OperationalError):
+                    self.cursor.execute("insert into t values (:v) " + " " * length + "/**/", (1e200,))
+                self.assertEqual(self.query("select count(*) from t"), [(0.0,)])
+
+
 class NarrowDatabaseTest(DatabaseTest):
     """A database whose own character set is Windows-1252."""
 
