@@ -32,6 +32,8 @@ TParsedSQLType StatementType(std::string_view text) {
         case kwUpdate: return qtUpdate;
         case kwSelect:
         case kwWith: return qtSelect;
+        case kwBegin:
+        case kwDeclare: return qtExecuteBlock;
         default: return qtUnknown;
     }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/Text.h"
+#include "memdata/TimeStamps.h"
 #include "oci/OciTypes.h"
 #include "oracle/Command.h"
 #include "oracle/Cursor.h"
@@ -36,10 +37,18 @@ TOCINumberValue ToNumber(const TVariant& value) {
     return TOCINumber::FromText(value.AsText());
 }
 
+// Decimal where that holds the number.
+TVariant FromNumber(TByteView number) {
+    try {
+        return TOCINumber::ToBCD(number);
+    } catch (const EConvertError&) { return TOCINumber::ToReal(number); }
+}
+
 TSQLTimeStamp ToTimeStamp(const TVariant& value) {
     if (auto stamp = value.Get<TSQLTimeStamp>()) return *stamp;
     if (auto stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Time;
     if (auto date = value.Get<TDateTime>()) return ToSQLTimeStamp(*date);
+    if (value.IsText()) return StrToSQLTimeStamp(value.AsText());
     throw EConvertError("Cannot convert type");
 }
 
@@ -107,7 +116,7 @@ void TOraParamDesc::Alloc() {
     if (!indicators_.empty()) return;
     size_t count = size_t(std::max(arraySize_, 1));
     // What a block assigns may be longer than what it was given.
-    bool isOutput = paramType_ != pdInput && Command() && Command()->SQLType() == SqlBlock;
+    bool isOutput = paramType_ != pdInput && Command() && Command()->ParsedSQLType == qtExecuteBlock;
     int32_t size = arraySize_ > 1 || IsTable ? size_ : isOutput ? MaxOutputLength : RoundSize(size_);
     capacity_ = std::clamp(size, 1, int32_t(IsWideText() ? MaxWideLength : MaxLength));
     form_ = FormOf(capacity_);
@@ -419,6 +428,7 @@ void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
         case fdtTimeStampTZ: {
             TSQLTimeStampOffset stamp;
             if (value.Is<TSQLTimeStampOffset>()) stamp = *value.Get<TSQLTimeStampOffset>();
+            else if (value.IsText()) stamp = StrToSQLTimeStampOffset(value.AsText());
             else stamp.Time = ToTimeStamp(value);
             Alloc();
             TDateTimeBytes bytes = SQLTimeStampOffsetToOraDate(stamp);
@@ -476,8 +486,8 @@ TVariant TOraParamDesc::GetItemValue(int32_t index) {
         case fdtFloat:
         case fdtCurrency: return Load<double>(slot);
         case fdtBCD:
-        case fdtFMTBCD:
-        case fdtNumber: return TOCINumber::ToBCD(OCINumberBytes(slot));
+        case fdtFMTBCD: return TOCINumber::ToBCD(OCINumberBytes(slot));
+        case fdtNumber: return FromNumber(OCINumberBytes(slot));
         case fdtDate:
         case fdtTime:
         case fdtDateTime: return OraDateToDateTime(slot);

@@ -312,7 +312,13 @@ int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* input
 void BindArguments(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes) {
     if (!rows) return;
     std::vector<TParamValues> params = Collect(command, *rows, inputSizes);
-    for (size_t i = 0; i < params.size(); ++i) StoreValues(command, Param(command, i), params[i]);
+    for (size_t i = 0; i < params.size(); ++i) {
+        TOraParamDesc& param = Param(command, i);
+        // A NUMBER argument has the type of a float, which doesn't hold every int.
+        bool isBinary = param.GetSubDataType() == fdtBinaryFloat || param.GetSubDataType() == fdtBinaryDouble;
+        if (params[i].Kind == ptLong && param.GetDataType() == fdtFloat && !isBinary) param.SetDataType(fdtNumber);
+        StoreValues(command, param, params[i]);
+    }
 }
 
 }  // namespace lumaris

@@ -17,6 +17,31 @@ class CallsTest(DatabaseTest):
         self.assertEqual(self.cursor.callproc("twice", (4, None, "hey")), (4.0, 8.0, "hey!"))
         self.assertEqual(self.cursor.callproc("twice", 4, None, None), (4.0, 8.0, "!"))
 
+    def test_long_texts_come_back(self):
+        self.routine("procedure fill(n in number, a out varchar2, b in out varchar2) is "
+                     "begin a := rpad('x', n, 'x'); b := b || a; end;")
+        for length in 33, 4001, 32000:
+            with self.subTest(length=length):
+                self.assertEqual(self.cursor.callproc("fill", (length, None, "ab")),
+                                 (float(length), "x" * length, "ab" + "x" * length))
+
+    def test_large_ints_keep_their_digits(self):
+        self.routine("function digits(n in number) return varchar2 is begin return to_char(n); end;")
+        for number in 2**53 + 1, -2**63, 2**63 - 1:
+            with self.subTest(number=number):
+                self.assertEqual(self.cursor.callproc("digits", (None, number))[0], str(number))
+
+    def test_texts_are_read_as_dates(self):
+        self.routine("procedure later(a in out date, b in out timestamp, c in timestamp with time zone, d out varchar2) is "
+                     "begin a := a + 1; b := b + 1; d := to_char(c, 'YYYY-MM-DD HH24:MI TZH:TZM'); end;")
+        moment = datetime.datetime(2024, 2, 28, 12, 34, 56, 789000)
+        result = self.cursor.callproc("later", ("2024-02-28", str(moment), "2024-02-28 12:34 +05:30", None))
+        self.assertEqual(result[0], datetime.datetime(2024, 2, 29))
+        self.assertEqual(result[1].date(), datetime.date(2024, 2, 29))
+        self.assertEqual(result[3], "2024-02-28 12:34 +05:30")
+        with self.assertRaisesRegex(oracle.OperationalError, "Could not parse"):
+            self.cursor.callproc("later", ("soon", None, None, None))
+
     def test_a_function_gives_its_result_first(self):
         self.routine("function plus_day(d in date) return date is begin return d + 1; end;")
         day = datetime.datetime(2024, 2, 28)
