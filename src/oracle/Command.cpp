@@ -20,20 +20,22 @@ TNumberLimits::TPair ParsePrecisionScale(std::string_view text) {
     return pair;
 }
 
-TParsedSQLType StatementType(std::string_view text) {
+int FirstWord(std::string_view text) {
     TOraParser parser(text);
     parser.OmitComment = true;
     int code;
     do code = parser.GetNextCode();
     while (code == scOpenBracket);
-    switch (code) {
+    return code;
+}
+
+TParsedSQLType StatementType(std::string_view text) {
+    switch (FirstWord(text)) {
         case kwDelete: return qtDelete;
         case kwInsert: return qtInsert;
         case kwUpdate: return qtUpdate;
         case kwSelect:
         case kwWith: return qtSelect;
-        case kwBegin:
-        case kwDeclare: return qtExecuteBlock;
         default: return qtUnknown;
     }
 }
@@ -142,6 +144,12 @@ TRef<TOraCursor> TOCICommand::NextCursor() {
 
 bool TOCICommand::RowsReturn() const {
     return sqlType_ == SqlSelect || (!IsOwnCursor() && GetCursorState() >= csExecuted);
+}
+
+bool TOCICommand::IsBlock() const {
+    if (sqlType_ != SqlUnknown) return sqlType_ == SqlBlock;
+    int word = FirstWord(GetSQL());
+    return word == kwBegin || word == kwDeclare;
 }
 
 // They belong to the statement that brought them: nobody may read them after it.

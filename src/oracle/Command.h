@@ -76,6 +76,7 @@ public:
     void SetCursorState(TCursorState state) override { cursor_->State = state; }
 
     uint16_t SQLType() const { return sqlType_; }  // a TSQLFunction
+    bool IsBlock() const;                          // PL/SQL; known before the statement is prepared
     // Of the last execution, or the rows fetched from it so far.
     int64_t GetRowsProcessed() const { return fetchedRows_ ? fetchedRows_ : rowsProcessed_; }
     const std::string& GetRowId() const { return rowId_; }

@@ -116,7 +116,7 @@ void TOraParamDesc::Alloc() {
     if (!indicators_.empty()) return;
     size_t count = size_t(std::max(arraySize_, 1));
     // What a block assigns may be longer than what it was given.
-    bool isOutput = paramType_ != pdInput && Command() && Command()->ParsedSQLType == qtExecuteBlock;
+    bool isOutput = paramType_ != pdInput && Command() && Command()->IsBlock();
     int32_t size = arraySize_ > 1 || IsTable ? size_ : isOutput ? MaxOutputLength : RoundSize(size_);
     capacity_ = std::clamp(size, 1, int32_t(IsWideText() ? MaxWideLength : MaxLength));
     form_ = FormOf(capacity_);

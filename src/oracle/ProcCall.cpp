@@ -315,7 +315,7 @@ void TOCICommand::CreateProcCall(const std::string& name, bool describe) {
     if (!declarations.empty()) declarations = "declare\r" + declarations;
     userSQL_ = sql_ = declarations + "begin\r  " + result + proc + arguments + ";\r" + after + "end;";
     paramsInfo_.clear();
-    ParsedSQLType = qtExecuteBlock;
+    ParsedSQLType = qtUnknown;
 }
 
 }  // namespace lumaris
