@@ -189,7 +189,7 @@ void TCipher_Rijndael::PrepareAuthKey() {
 
 void TCipher_Rijndael::SetIV(TByteView iv) {
     TSymmetricAlgorithm::SetIV(iv);
-    if (Mode() != TCipherMode::cmGCM || iv.empty()) return;
+    if (Mode() != TCipherMode::cmGCM) return;
     usualIV_ = iv.size() == 12;
     if (usualIV_) return;
     uint8_t lengths[16] = {};

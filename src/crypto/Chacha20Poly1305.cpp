@@ -8,6 +8,7 @@
 
 #include "crypto/Cpu.h"
 #include "crypto/CryptoUtil.h"
+#include "crypto/Random.h"
 
 #define INLINE inline __attribute__((always_inline))
 
@@ -115,11 +116,12 @@ void TCipher_Chacha20Poly1305::ExpandKey(TByteView key) {
 }
 
 void TCipher_Chacha20Poly1305::SetIV(TByteView nonce) {
-    if (nonce.empty()) return;
-    if (nonce.size() < 12) throw EError("Invalid Initialization Vector");
+    if (nonce.size() != NonceSize) throw EError("Invalid Initialization Vector");
     state_[12] = 0;
-    std::memcpy(state_ + 13, nonce.data(), 12);
+    std::memcpy(state_ + 13, nonce.data(), NonceSize);
 }
+
+void TCipher_Chacha20Poly1305::GenerateIV() { SetIV(RandomBytes(NonceSize)); }
 
 void TCipher_Chacha20Poly1305::XorStream(std::span<uint8_t> data) {
     size_t whole = data.size() / StreamBlock * StreamBlock;

@@ -17,8 +17,10 @@ public:
 
     void SetPolyPadding(bool on) { polyPadding_ = on; }
 
-    // Starts at the first block. Of more than 12 bytes the rest is left out.
+    static constexpr size_t NonceSize = 12;
+    // Starts at the first block. Only 12 bytes are taken: two nonces must never share a stream.
     void SetIV(TByteView nonce) override;
+    void GenerateIV() override;
     void IncrementCounter() override { ++state_[12]; }
 
 protected:

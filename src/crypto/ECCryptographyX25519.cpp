@@ -24,7 +24,9 @@ bool THxECCryptographyX25519::Equals(const THxCustomECCryptography& other) const
 }
 
 THxECPoint THxECCryptographyX25519::MulPoint(const THxECPoint& point, const THxECPrivateKey& scalar) const {
-    return THxECPointX25519{X25519ScalarMult(DataOf(scalar), DataOf(point))};
+    T32Bytes product = X25519ScalarMult(DataOf(scalar), DataOf(point));
+    if (product == T32Bytes{}) throw EHxError(hePointInfinitive);  // the peer chose a point of small order
+    return THxECPointX25519{product};
 }
 
 THxECPoint THxECCryptographyX25519::DecodePoint(TByteView bytes) const {

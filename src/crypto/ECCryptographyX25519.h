@@ -18,6 +18,7 @@ public:
     size_t Size() const override { return 32; }
     size_t GetBitCount() const override { return 256; }
 
+    // hePointInfinitive for a point of small order: what comes out would be no secret.
     THxECPoint MulPoint(const THxECPoint& point, const THxECPrivateKey& scalar) const override;
     THxECPoint DecodePoint(TByteView bytes) const override;  // any 32 bytes
     TBytes EncodePoint(const THxECPoint& point) const override;

@@ -61,8 +61,8 @@ void TSymmetricAlgorithm::GenerateKey() {
 void TSymmetricAlgorithm::GenerateIV() { SetIV(RandomBytes(sizes_.Block)); }
 
 void TSymmetricAlgorithm::SetIV(TByteView iv) {
-    if (iv.empty()) return;
-    if (iv.size() > sizes_.Block) throw EError("Invalid Initialization Vector");
+    if (iv.empty() && mode_ != TCipherMode::cmGCM) return;
+    if (iv.empty() || iv.size() > sizes_.Block) throw EError("Invalid Initialization Vector");
     std::copy(iv.begin(), iv.end(), iv_.begin());
     chain_ = iv_;
 }

@@ -38,9 +38,10 @@ public:
     // A random one, as long as the last key, or else the longest.
     void GenerateKey();
 
-    // 1 to BlockSize bytes; nothing when empty. Bytes beyond them keep their value.
+    // 1 to BlockSize bytes; bytes beyond them keep their value. Without any nothing changes,
+    // but cmGCM refuses that: no two messages may share an IV.
     virtual void SetIV(TByteView iv);
-    void GenerateIV();  // a random block
+    virtual void GenerateIV();  // a random block
     void ClearIV();
 
     // Starts again from the IV.

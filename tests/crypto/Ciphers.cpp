@@ -254,6 +254,22 @@ TEST(CipherModes, ThePacketCounterStepsEightBytes) {
     EXPECT_EQ(data, expected);
 }
 
+TEST(CipherModes, NoTwoSealedMessagesShareANonce) {
+    const struct {
+        const char* Cipher;
+        size_t Size;
+        bool Allowed;
+    } cases[] = {{"AESGCM", 0, false},           {"AESGCM", 12, true},           {"AESGCM", 16, true},
+                 {"AESGCM", 17, false},          {"ChaCha20Poly1305", 0, false}, {"ChaCha20Poly1305", 11, false},
+                 {"ChaCha20Poly1305", 12, true}, {"ChaCha20Poly1305", 13, false}};
+    for (auto& [name, size, allowed] : cases) {
+        auto cipher = MakeAead(name, TBytes(32, 1), TBytes(12, 1), {});
+        if (allowed) EXPECT_NO_THROW(cipher->SetIV(TBytes(size, 2))) << name << size;
+        else EXPECT_THROW(cipher->SetIV(TBytes(size, 2)), EError) << name << size;
+        EXPECT_NO_THROW(cipher->GenerateIV()) << name;
+    }
+}
+
 TEST(CipherModes, GcmWantsLargeBlocks) {
     EXPECT_THROW(TCipher_3DES().SetMode(TCipherMode::cmGCM), EError);
     EXPECT_THROW(TCipher_RC4().SetMode(TCipherMode::cmGCM), EError);

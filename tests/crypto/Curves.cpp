@@ -317,6 +317,9 @@ TEST(X25519, BehindTheInterfaceOfAllCurves) {
     EXPECT_EQ(curve->MulPoint(a.PublicPoint, b.PrivateKey), curve->MulPoint(b.PublicPoint, a.PrivateKey));
     EXPECT_EQ(CodeOf([&] { curve->DecodePoint(TBytes(31)); }), heWrongECPointFormat);
     EXPECT_EQ(CodeOf([&] { curve->MulPoint(a.PublicPoint, TBigInteger(5)); }), heInvalidInputArgs);
+    THxECPoint smallOrder =
+        curve->DecodePoint(FromHex("e0eb7a7c3b41b8ae1656e3faf19fc46ada098deb9c32b1fd866205165f49b800"));
+    EXPECT_EQ(CodeOf([&] { curve->MulPoint(smallOrder, a.PrivateKey); }), hePointInfinitive);
 
     auto& signer = dynamic_cast<THxECCryptographyX25519&>(*curve);
     signer.CurveKind = THxECCryptographyX25519::Signatures;
