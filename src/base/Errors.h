@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <stdexcept>
 #include <string>
 
@@ -60,6 +61,30 @@ public:
 class OperationCanceledException : public EError {
 public:
     using EError::EError;
+};
+
+// Runs steps that must all be done, whatever fails:
+//
+//     TAllSteps steps;
+//     steps.Run([&] { ... });
+//     steps.Run([&] { ... });
+//     steps.RaiseFirst();
+class TAllSteps {
+public:
+    template <class TStep>
+    void Run(TStep step) noexcept {
+        try {
+            step();
+        } catch (...) {
+            if (!first_) first_ = std::current_exception();
+        }
+    }
+    void RaiseFirst() const {
+        if (first_) std::rethrow_exception(first_);
+    }
+
+private:
+    std::exception_ptr first_;
 };
 
 // A failure of the data-access side, with a numeric code.

@@ -92,6 +92,10 @@ int CompareDates(double a, double b) {
     return std::fabs(moment(a) - moment(b)) <= tolerance ? 0 : Order(moment(a), moment(b));
 }
 
+__int128 WideInteger(const TVariant& value) {
+    return value.Is<uint64_t>() ? __int128(value.AsUInt64()) : __int128(value.AsInt64());
+}
+
 int CompareVariants(const TVariant& a, const TVariant& b) {
     if (a.IsText() && b.IsText()) return Order(a.AsText().compare(b.AsText()), 0);
     if (a.Is<TSQLTimeStamp>() && b.Is<TSQLTimeStamp>())
@@ -99,12 +103,7 @@ int CompareVariants(const TVariant& a, const TVariant& b) {
     if (a.Is<TSQLTimeStampOffset>() && b.Is<TSQLTimeStampOffset>())
         return CompareSQLTimeStampOffsets(*a.Get<TSQLTimeStampOffset>(), *b.Get<TSQLTimeStampOffset>());
     if (IsDate(a) && IsDate(b)) return CompareDates(a.AsDouble(), b.AsDouble());
-    if (a.IsInteger() && b.IsInteger()) {
-        const auto wide = [](const TVariant& v) -> __int128 {
-            return v.Is<uint64_t>() ? __int128(v.AsUInt64()) : __int128(v.AsInt64());
-        };
-        return Order(wide(a), wide(b));
-    }
+    if (a.IsInteger() && b.IsInteger()) return Order(WideInteger(a), WideInteger(b));
     if (a.Is<TBcd>() && b.Is<TBcd>()) return CompareBcd(*a.Get<TBcd>(), *b.Get<TBcd>());
     return Order(a.AsDouble(), b.AsDouble());
 }

@@ -4,7 +4,6 @@
 #include "memdata/Data.h"
 
 #include <algorithm>
-#include <exception>
 
 #include "memdata/Expression.h"
 
@@ -54,30 +53,31 @@ void TData::Open() {
 }
 
 void TData::Close() {
-    std::exception_ptr error;
-    try {
-        if (active_) {
-            CloseViews();
-            if (parent_) DetachFromData();
-            else InternalClose();
-        }
-    } catch (...) { error = std::current_exception(); }
+    TAllSteps steps;
+    if (active_) {
+        steps.Run([&] { CloseViews(); });
+        steps.Run([&] { parent_ ? DetachFromData() : InternalClose(); });
+    }
     active_ = false;
     FreeData();
     if (AutoInitFields && !prepared_) ClearFields();
     if (filter_) filter_->Clear();
-    if (error) std::rethrow_exception(error);
+    steps.RaiseFirst();
 }
 
 void TData::CloseViews() {
+    TAllSteps steps;
     while (!attachedDatas_.empty()) {
         TData* view = attachedDatas_.back();
         const auto isThere = [&] { return !attachedDatas_.empty() && attachedDatas_.back() == view; };
-        if (view->OnParentClose) view->OnParentClose();
+        steps.Run([&] {
+            if (view->OnParentClose) view->OnParentClose();
+        });
         // The handler may leave the view open, but the records are about to go.
-        if (isThere()) view->Close();
-        if (isThere()) view->DetachFromData();
+        if (isThere()) steps.Run([&] { view->Close(); });
+        if (isThere()) steps.Run([&] { view->DetachFromData(); });
     }
+    steps.RaiseFirst();
 }
 
 void TData::CloseAtEnd() noexcept {

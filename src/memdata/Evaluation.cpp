@@ -28,12 +28,12 @@ TDateTime ToDate(const TVariant& value) {
 TVariant Calculate(TExpressionType type, const TVariant& a, const TVariant& b) {
     if (a.IsText() && b.IsText() && type == ntPlus) return a.AsText() + b.AsText();
     if (a.IsInteger() && b.IsInteger() && type != ntDiv) {
-        const int64_t x = a.AsInt64(), y = b.AsInt64();
-        int64_t result;
-        if (!(type == ntPlus    ? __builtin_add_overflow(x, y, &result)
-              : type == ntMinus ? __builtin_sub_overflow(x, y, &result)
-                                : __builtin_mul_overflow(x, y, &result)))
-            return result;
+        const __int128 x = WideInteger(a), y = WideInteger(b);
+        __int128 result;  // unsigned numbers times each other may not fit
+        const bool fits = type != ntMul || !__builtin_mul_overflow(x, y, &result);
+        if (type != ntMul) result = type == ntPlus ? x + y : x - y;
+        if (fits && result >= INT64_MIN && result <= INT64_MAX) return int64_t(result);
+        if (fits && result >= 0 && result <= UINT64_MAX) return uint64_t(result);
     }
     const double x = a.AsDouble(), y = b.AsDouble();
     double result;

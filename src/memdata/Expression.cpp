@@ -280,6 +280,8 @@ private:
     static TVariant Number(const std::string& text) {
         int64_t whole;
         if (TryToInt64(text, whole)) return whole;
+        uint64_t large;
+        if (TryToUInt64(text, large)) return large;
         return ToDouble(text);
     }
 

@@ -201,10 +201,16 @@ void TQVVector::SetElementFromVariant(int32_t index, const TVariant& value) {
     }
 }
 
+int32_t TQVVector::Extent() const {
+    if (!IsSparse()) return count_;
+    return std::max(dimensions_, indexes_.empty() ? 0 : indexes_.back() - Low + 1);
+}
+
 template <class T>
 std::vector<T> TQVVector::GetArray(unsigned kinds) const {
     CheckKind(kinds);
-    std::vector<T> values(size_t(IsSparse() ? dimensions_ : count_));
+    std::vector<T> values{};
+    values.resize(size_t(Extent()));
     for (int32_t i = 0; i < count_; ++i) values[size_t(IsSparse() ? indexes_[size_t(i)] - Low : i)] = T(At(i));
     return values;
 }
@@ -220,8 +226,7 @@ void TQVVector::SetArray(const std::vector<T>& values, unsigned kinds) {
 std::vector<uint16_t> TQVVector::GetAsHalfArray() const {
     CheckKind(1 << Half);
     std::vector<uint16_t> halves;
-    for (int32_t index = Low; index < Low + (IsSparse() ? dimensions_ : count_); ++index)
-        halves.push_back(GetAsHalf(index));
+    for (int32_t index = Low; index < Low + Extent(); ++index) halves.push_back(GetAsHalf(index));
     return halves;
 }
 std::vector<float> TQVVector::GetAsSingleArray() const { return GetArray<float>(1 << Half | 1 << Single); }
@@ -260,7 +265,7 @@ std::vector<TSparseItem> TQVVector::GetAsSparseArray() const {
     if (IsSparse())
         for (int32_t index : indexes_) items.push_back({index, GetElementAsVariant(index)});
     else
-        for (int32_t index = Low; index < Low + dimensions_; ++index)
+        for (int32_t index = Low; index < Low + std::max(dimensions_, count_); ++index)
             items.push_back({index, GetElementAsVariant(index)});
     return items;
 }

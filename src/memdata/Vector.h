@@ -94,6 +94,7 @@ private:
     int32_t Find(int32_t index) const;  // the position, or -1
     int32_t Place(int32_t index);       // the same; makes room
     void SetCount(int32_t count);
+    int32_t Extent() const;  // of an array with all elements
 
     // An element as a number; doubles hold every kind.
     double At(int32_t position) const;

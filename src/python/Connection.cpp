@@ -97,28 +97,21 @@ void TPythonConnection::ApplyPooling() {
 }
 
 void TPythonConnection::Close() {
-    std::exception_ptr failure;
-    auto step = [&](auto action) {
-        try {
-            action();
-        } catch (...) {
-            if (!failure) failure = std::current_exception();
-        }
-    };
+    TAllSteps steps;
     while (!cursors_.empty()) {
         TPythonCursor* cursor = cursors_.back();
         cursors_.pop_back();
-        step([&] { cursor->Close(); });
+        steps.Run([&] { cursor->Close(); });
     }
-    if (!core_) return;
+    if (!core_) return steps.RaiseFirst();
     if (core_->Pool) {
-        step([&] { TQVConnectionPool::Return(std::move(core_)); });  // rolls back
+        steps.Run([&] { TQVConnectionPool::Return(std::move(core_)); });  // rolls back
     } else if (IsConnected()) {
-        if (InTransaction()) step([&] { Rollback(); });
-        step([&] { core_->Disconnect(); });
+        if (InTransaction()) steps.Run([&] { Rollback(); });
+        steps.Run([&] { core_->Disconnect(); });
     }
     core_.reset();
-    if (failure) std::rethrow_exception(failure);
+    steps.RaiseFirst();
 }
 
 void TPythonConnection::SetAutoCommit(bool on) {

@@ -211,7 +211,15 @@ int InitCursor(PyObject* self, PyObject* args, PyObject* keywords) {
     });
 }
 
-void FreeCursor(PyObject* self) {
+// For the collector of cycles, such as a connection that keeps its cursors in attributes.
+int TraverseCursor(PyObject* self, visitproc visit, void* arg) {
+    TCursorObject* cursor = AsCursor(self);
+    Py_VISIT(cursor->Description);
+    Py_VISIT(cursor->Connection);
+    return cursor->Native ? cursor->Native->Traverse(visit, arg) : 0;
+}
+
+int ClearCursor(PyObject* self) {
     TCursorObject* cursor = AsCursor(self);
     if (TPythonCursor* native = std::exchange(cursor->Native, nullptr)) {
         try {
@@ -222,6 +230,12 @@ void FreeCursor(PyObject* self) {
     }
     Py_CLEAR(cursor->Description);
     Py_CLEAR(cursor->Connection);
+    return 0;
+}
+
+void FreeCursor(PyObject* self) {
+    PyObject_GC_UnTrack(self);
+    ClearCursor(self);
     Py_TYPE(self)->tp_free(self);
 }
 
@@ -488,6 +502,9 @@ PyTypeObject CursorType = [] {
                                 "Runs statements and fetches their rows. Made by the method `cursor` of a connection.");
     type.tp_new = PyType_GenericNew;
     type.tp_init = InitCursor;
+    type.tp_flags |= Py_TPFLAGS_HAVE_GC;
+    type.tp_traverse = TraverseCursor;
+    type.tp_clear = ClearCursor;
     type.tp_dealloc = FreeCursor;
     type.tp_repr = Repr;
     type.tp_iter = Iterate;

@@ -58,6 +58,13 @@ public:
 
     void Close();
 
+    // Visits the Python objects that it holds.
+    int Traverse(visitproc visit, void* arg) const {
+        Py_VISIT(description_.Get());
+        Py_VISIT(inputSizes_.Get());
+        return 0;
+    }
+
 private:
     void Reset();
     template <class TBody>

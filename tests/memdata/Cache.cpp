@@ -102,6 +102,24 @@ TEST(Cache, AViewSharesTheRecordsUntilItsSourceCloses) {
     EXPECT_EQ(view.Column(1), (std::vector<std::string>{}));
 }
 
+TEST(Cache, AViewThatFailsToCloseKeepsNoneOpen) {
+    TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 9}});
+    data.Add({1, "one"});
+    TTestData first({{"X", fdtInt32}}), second({{"X", fdtInt32}}), third({{"X", fdtInt32}});
+    for (TTestData* view : {&first, &second, &third}) {
+        view->AttachToData(&data);
+        view->OnParentClose = [] { throw EError("no"); };
+    }
+    EXPECT_THROW(data.Close(), EError);
+    for (TTestData* view : {&first, &second, &third}) {
+        EXPECT_FALSE(view->IsAttached());
+        EXPECT_FALSE(view->Active());
+    }
+    EXPECT_FALSE(data.Active());
+    data.Open();
+    EXPECT_EQ(data.GetRecordCount(), 0);
+}
+
 TEST(Cache, AFilterThatFailsLeavesTheRecordToItsCaller) {
     TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 9}, {"M", fdtMemo}});
     data.Add({1, "7", "m"});

@@ -284,6 +284,17 @@ TEST(Vectors, Order) {
     }
 }
 
+TEST(Vectors, WithoutDimensionsTheyAreAsLongAsTheirLastElement) {
+    for (uint16_t type : {fdtHalfVector, fdtSparseHalfVector}) {
+        auto vector = MakeRef<TQVVector>(type);
+        vector->SetAsSingle(4, 0.5);
+        vector->SetAsSingle(2, 1.5);
+        EXPECT_EQ(vector->GetAsSingleArray(), (std::vector<float>{0, 1.5, 0, 0.5})) << type;
+        EXPECT_EQ(vector->GetAsHalfArray().size(), 4u) << type;
+        EXPECT_EQ(vector->GetAsSparseArray().back().Index, 4) << type;
+    }
+}
+
 TEST(Vectors, SparseOnesKeepElementsWithTheirIndexes) {
     auto a = MakeRef<TQVVector>(fdtSparseDoubleVector, 10), b = MakeRef<TQVVector>(fdtSparseDoubleVector, 10);
     for (int32_t index : {5, 2, 9}) a->SetAsDouble(index, index * 1.5);

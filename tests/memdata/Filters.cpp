@@ -161,6 +161,31 @@ TEST_F(Filters, TheirOwnWays) {
     EXPECT_EQ(Kept("LOWER(NAME) = 'abc'"), "1");
 }
 
+TEST(UnsignedFilters, LargeNumbersKeepTheirSign) {
+    TTestData data({{"ID", fdtInt32}, {"N", fdtUInt64}});
+    data.Add({1, uint64_t(5)});
+    data.Add({2, uint64_t(INT64_MAX) + 1});
+    data.Add({3, UINT64_MAX});
+    const std::pair<const char*, const char*> cases[] = {
+        {"N > 5", "23"},
+        {"N = 18446744073709551615", "3"},
+        {"N IN (18446744073709551614, 5)", "1"},
+        {"N - 1 = 18446744073709551614", "3"},
+        {"N - 9223372036854775808 = 0", "2"},
+        {"N + 1 > 18000000000000000000", "3"},
+        {"N * 4 = 20", "1"},
+        {"0 - N < -9000000000000000000", "23"},
+        {"N * N > 100000000000000000000000000000000000000", "3"},
+    };
+    for (const auto& [filter, kept] : cases) {
+        data.SetFilterText(filter);
+        data.FilterUpdated();
+        std::string ids;
+        for (const std::string& id : data.Column(0)) ids += id;
+        EXPECT_EQ(ids, kept) << filter;
+    }
+}
+
 TEST_F(Filters, MalformedOnesRaise) {
     for (const char* filter :
          {"ID = 1 B", "ID = 1 = 1", "ID BETWEEN 1 AND PRICE", "ID IN ()", "ID IN 5", "ID IS 5", "UPPER(5) = 1",

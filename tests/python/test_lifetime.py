@@ -21,6 +21,13 @@ class LifetimeTest(DatabaseTest):
     def sessions(self):
         return self.query("select sessions from standin")[0][0]
 
+    def assert_sessions(self, count):
+        for _ in range(100):  # the server needs a moment to notice
+            if self.sessions() == count:
+                break
+            time.sleep(0.01)
+        self.assertEqual(self.sessions(), count)
+
     def test_closing_a_connection_closes_its_cursors(self):
         connection = self.connect()
         cursors = [connection.cursor().execute("select 1 from dual") for _ in range(3)]
@@ -39,11 +46,29 @@ class LifetimeTest(DatabaseTest):
         self.assertEqual(self.sessions(), before + 1)
         self.assertEqual(cursor.fetchone(), (1.0,))
         del cursor
-        for _ in range(100):  # the server needs a moment to notice
-            if self.sessions() == before:
-                break
-            time.sleep(0.01)
-        self.assertEqual(self.sessions(), before)
+        self.assert_sessions(before)
+
+    def test_cycles_end_their_sessions_too(self):
+        class Connection(type(self.connection)):
+            pass
+
+        class Cursor(type(self.cursor)):
+            pass
+
+        before = self.sessions()
+        gc.disable()
+        try:
+            connection = Connection(**parameters(self.server))
+            connection.kept = connection.cursor().execute("select 1 from dual")
+            cursor = Cursor(self.connect())
+            cursor.itself = cursor
+            self.assertEqual(self.sessions(), before + 2)
+            del connection, cursor
+            self.assertEqual(self.sessions(), before + 2)
+        finally:
+            gc.enable()
+        gc.collect()
+        self.assert_sessions(before)
 
     @unittest.skipIf("ASAN_OPTIONS" in os.environ, "the sanitizer holds back what was freed")
     def test_memory_stays_flat(self):
