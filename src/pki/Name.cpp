@@ -35,9 +35,6 @@ struct {
     {"EMAILADDRESS", "1.2.840.113549.1.9.1"},
 };
 
-// In one relative name. More than one is rare; to compare them takes the square of the time.
-constexpr size_t MostAttributes = 16;
-
 std::string TextOf(const TDerElement& value) {
     TByteView bytes = value.Content;
     switch (value.Tag) {
@@ -186,9 +183,10 @@ THxDistinguishedName THxDistinguishedName::Decode(TByteView der) {
             name.push_back({std::move(oid), TextOf(attribute.Take())});
             attribute.End();
         }
-        if (name.empty() || name.size() > MostAttributes) throw EHxError(heWrongDataFormat);
+        if (name.empty()) throw EHxError(heWrongDataFormat);
     }
     result.der_.assign(der.begin(), der.end());
+    result.MakeSearchText();
     return result;
 }
 
@@ -211,6 +209,7 @@ THxDistinguishedName THxDistinguishedName::Parse(std::string_view text) {
         names.insert(names.end(), set.begin(), set.end());
     }
     result.der_ = DerEncode(derSequence, {names});
+    result.MakeSearchText();
     return result;
 }
 
@@ -240,15 +239,18 @@ std::string THxDistinguishedName::GetValueByOid(std::string_view oid) const {
     throw HxError(heDistinguishedNameNotFound, oid);
 }
 
-bool THxDistinguishedName::Equals(const THxDistinguishedName& other) const {
-    if (der_ == other.der_) return true;
-    auto sameAttribute = [](const TAttribute& a, const TAttribute& b) {
-        return a.Oid == b.Oid && (a.Value == b.Value || Folded(a.Value) == Folded(b.Value));
-    };
-    return std::equal(names_.begin(), names_.end(), other.names_.begin(), other.names_.end(),
-                      [&](const TRelativeName& a, const TRelativeName& b) {
-                          return std::is_permutation(a.begin(), a.end(), b.begin(), b.end(), sameAttribute);
-                      });
+// Every value stands behind its length: no value can pose as several.
+void THxDistinguishedName::MakeSearchText() {
+    for (const TRelativeName& name : names_) {
+        std::vector<std::string> attributes;
+        for (const TAttribute& attribute : name) {
+            std::string value = Folded(attribute.Value);
+            attributes.push_back(attribute.Oid + "=" + std::to_string(value.size()) + ":" + value);
+        }
+        std::sort(attributes.begin(), attributes.end());
+        for (const std::string& attribute : attributes) searchText_ += attribute + "+";
+        searchText_ += ",";
+    }
 }
 
 bool THxDistinguishedName::EqualsInAnyOrder(const THxDistinguishedName& other) const {

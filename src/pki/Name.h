@@ -32,13 +32,19 @@ public:
     std::string GetValueByOid(std::string_view oid) const;
     const std::string* FindValue(std::string_view oid) const;  // the same or null
     // The same relative names in the same order; letter case and runs of blanks don't count.
-    bool Equals(const THxDistinguishedName& other) const;
+    bool Equals(const THxDistinguishedName& other) const { return searchText_ == other.searchText_; }
+    // Equal names have equal texts here, and the text of a name begins with those of the
+    // names that it lies under.
+    const std::string& SearchText() const { return searchText_; }
     // The same relative names, to the letter, in any order.
     bool EqualsInAnyOrder(const THxDistinguishedName& other) const;
 
 private:
+    void MakeSearchText();
+
     TBytes der_;
     std::vector<TRelativeName> names_;
+    std::string searchText_;
 };
 
 inline constexpr char CommonNameOid[] = "2.5.4.3";
