@@ -44,7 +44,7 @@ bool TReceiveThread::Finished() const {
 }
 
 void TReceiveThread::Run() {
-    auto stopped = [this] { return terminated_ || vio_.closed_; };
+    auto stopped = [this] { return terminated_ || vio_.IsClosed(); };
     try {
         while (true) {
             {

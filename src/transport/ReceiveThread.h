@@ -1,5 +1,4 @@
-// The thread behind a transport's asynchronous receive: it sleeps until somebody asks,
-// waits for data, and calls back. It serves requests one after the other until the
+// The thread of a TAsyncReceiver. It serves requests one after the other until the
 // transport closes.
 #pragma once
 

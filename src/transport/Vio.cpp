@@ -3,7 +3,7 @@
 #include <chrono>
 #include <thread>
 
-#include "transport/ReceiveThread.h"
+#include "transport/AsyncReceiver.h"
 
 namespace lumaris {
 
@@ -14,8 +14,8 @@ constexpr size_t LargeRead = 2048;  // from here on bytes go straight to the cal
 
 }  // namespace
 
-TQVVio::TQVVio() = default;
-TQVVio::~TQVVio() { StopReceiveThread(); }
+TQVVio::TQVVio() : receiver_(std::make_unique<TAsyncReceiver>(*this)) {}
+TQVVio::~TQVVio() { receiver_->Stop(); }
 
 void TQVVio::Reset() {
     closed_ = false;
@@ -25,9 +25,9 @@ void TQVVio::Reset() {
 }
 
 void TQVVio::Close() {
-    if (closed_.exchange(true)) return StopReceiveThread();
+    if (closed_.exchange(true)) return receiver_->Stop();
     CloseSocket();
-    StopReceiveThread();
+    receiver_->Stop();
 
     std::function<void(TQVVio&)> event;
     {
@@ -117,60 +117,14 @@ void TQVVio::RaiseLastError() const {
     throw SocketException(failure.Message, failure.Code);
 }
 
-std::shared_ptr<TReceiveThread> TQVVio::ReceiveThread() {
-    std::lock_guard guard(lock_);
-    if (receiveThread_ && receiveThread_->Finished()) StopReceiveThread();
-    if (!receiveThread_) receiveThread_ = std::make_shared<TReceiveThread>(*this);
-    return receiveThread_;
-}
-
-// A thread can't wait for itself: closed from its own callback, it stays until the
-// next Close or the destructor.
-void TQVVio::StopReceiveThread() {
-    std::shared_ptr<TReceiveThread> thread;
-    {
-        std::lock_guard guard(lock_);
-        if (!receiveThread_ || receiveThread_->IsCurrent()) return;
-        thread.swap(receiveThread_);
-    }
-    thread->Stop();
-}
-
-void TQVVio::TerminateAsyncThread() {
-    std::lock_guard guard(lock_);
-    if (receiveThread_) receiveThread_->Terminate();
-}
+// Being called when there is data
 
 void TQVVio::BeginRead(std::span<uint8_t> buffer, std::function<void()> callback) {
-    if (!ReceiveThread()->Request(std::move(callback), buffer)) throw EError("Input/Output error");
+    receiver_->BeginRead(buffer, std::move(callback));
 }
-
-size_t TQVVio::EndRead() {
-    auto thread = ReceiveThread();
-    std::span<uint8_t> buffer;
-    if (!thread->Cancel(&buffer)) throw EError("Input/Output error");
-    size_t count = GetConnected() ? ReadNoWait(buffer) : 0;
-    if (count == 0) {
-        thread->Terminate();
-        if (!closed_ && !GetLastErrorMessage().empty()) RaiseLastError();
-    }
-    return count;
-}
-
-void TQVVio::SetAsyncReceive(bool value) {
-    asyncReceive_ = value;
-    if (value) {
-        ReceiveThread()->Request(
-            [this] {
-                if (OnAsyncReceive) OnAsyncReceive(*this);
-            },
-            {});
-        return;
-    }
-    std::unique_lock guard(lock_);
-    auto thread = receiveThread_;
-    guard.unlock();
-    if (thread) thread->Cancel();
-}
+size_t TQVVio::EndRead() { return receiver_->EndRead(); }
+void TQVVio::SetAsyncReceive(bool value) { receiver_->SetAsyncReceive(value); }
+bool TQVVio::GetAsyncReceive() const { return receiver_->GetAsyncReceive(); }
+void TQVVio::TerminateAsyncThread() { receiver_->Terminate(); }
 
 }  // namespace lumaris

@@ -15,7 +15,7 @@
 
 namespace lumaris {
 
-class TReceiveThread;
+class TAsyncReceiver;
 
 class TQVVio {
 public:
@@ -40,6 +40,7 @@ public:
     }
 
     virtual bool GetConnected() const { return !closed_; }
+    bool IsClosed() const { return closed_; }  // by Close, until the next Connect
     // Opens the stream, also again after Close. Raises on failure.
     virtual void Connect() = 0;
     // Ends the stream once; a read of another thread then returns. The close event comes
@@ -80,7 +81,7 @@ public:
     // Calls OnAsyncReceive there whenever data is waiting, until it is switched off. A
     // handler that doesn't read is called again at once.
     void SetAsyncReceive(bool value);
-    bool GetAsyncReceive() const { return asyncReceive_; }
+    bool GetAsyncReceive() const;
     std::function<void(TQVVio&)> OnAsyncReceive;
     // Asks the thread to end, which closes the transport. Close does both and waits.
     void TerminateAsyncThread();
@@ -102,15 +103,12 @@ protected:
     mutable std::recursive_mutex lock_;
 
 private:
-    friend class TReceiveThread;
     struct TFailure {
         int Code = 0;
         std::string Message;
     };
 
     size_t TakeBuffered(std::span<uint8_t>& buffer);
-    std::shared_ptr<TReceiveThread> ReceiveThread();
-    void StopReceiveThread();
     TFailure LastFailure() const;
 
     std::atomic<bool> closed_ = false;
@@ -125,8 +123,7 @@ private:
     std::atomic<bool> failed_[2] = {false, false};
     TDirection lastFailed_ = Receiving;
 
-    std::shared_ptr<TReceiveThread> receiveThread_;
-    std::atomic<bool> asyncReceive_ = false;
+    const std::unique_ptr<TAsyncReceiver> receiver_;  // last: it ends before what it calls
 };
 
 }  // namespace lumaris
