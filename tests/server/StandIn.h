@@ -18,19 +18,18 @@
 
 namespace lumaris {
 
-class TStandIn {
+// A program that prints a line when it is ready, and ends when its input does.
+class TPeerProgram {
 public:
-    explicit TStandIn(std::vector<std::string> options = {}) {
+    explicit TPeerProgram(std::vector<std::string> words) {
         int input[2], output[2];
         if (pipe2(input, O_CLOEXEC) != 0 || pipe2(output, O_CLOEXEC) != 0)
-            throw std::runtime_error("no pipe for the stand-in database");
+            throw std::runtime_error("no pipe for " + words.back());
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
         posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
 
-        std::vector<std::string> words = {"/usr/bin/python3", SOURCE_ROOT "/tests/server/server.py"};
-        words.insert(words.end(), options.begin(), options.end());
         std::vector<char*> arguments;
         for (auto& word : words) arguments.push_back(word.data());
         arguments.push_back(nullptr);
@@ -40,32 +39,20 @@ public:
         close(output[1]);
         input_ = input[1];
         output_ = output[0];
-
-        std::string line;
-        for (char c; !failed && read(output_, &c, 1) == 1 && c != '\n';) line += c;
-        port_ = std::atoi(line.c_str());
-        if (port_ == 0) {
-            Stop();
-            throw std::runtime_error("the stand-in database did not start");
-        }
+        for (char c; !failed && read(output_, &c, 1) == 1 && c != '\n';) FirstLine += c;
+        if (!FirstLine.empty()) return;
+        Stop();
+        throw std::runtime_error("this program did not start: " + words[1]);
     }
+    ~TPeerProgram() { Stop(); }
+    TPeerProgram(const TPeerProgram&) = delete;
+    TPeerProgram& operator=(const TPeerProgram&) = delete;
 
-    ~TStandIn() { Stop(); }
-    TStandIn(const TStandIn&) = delete;
-    TStandIn& operator=(const TStandIn&) = delete;
+    std::string FirstLine;
 
-    std::string Host() const { return "127.0.0.1"; }
-    int Port() const { return port_; }
-    std::string User() const { return "scott"; }
-    std::string Password() const { return "tiger"; }
-    std::string Service() const { return "orcl"; }
-    // What a connection asks for: host:port/service.
-    std::string Address() const { return Host() + ":" + std::to_string(port_) + "/" + Service(); }
-
-    // Ends the server at once; its connections break off.
     void Stop() {
         if (process_ <= 0) return;
-        close(input_);  // the server ends when its input does
+        close(input_);
         waitpid(process_, nullptr, 0);
         close(output_);
         process_ = 0;
@@ -75,7 +62,31 @@ private:
     pid_t process_ = 0;
     int input_ = -1;
     int output_ = -1;
-    int port_ = 0;
+};
+
+class TStandIn {
+public:
+    explicit TStandIn(const std::vector<std::string>& options = {}) : program_(Words(options)) {}
+
+    std::string Host() const { return "127.0.0.1"; }
+    int Port() const { return std::atoi(program_.FirstLine.c_str()); }
+    std::string User() const { return "scott"; }
+    std::string Password() const { return "tiger"; }
+    std::string Service() const { return "orcl"; }
+    // What a connection asks for: host:port/service.
+    std::string Address() const { return Host() + ":" + std::to_string(Port()) + "/" + Service(); }
+
+    // Ends the server at once; its connections break off.
+    void Stop() { program_.Stop(); }
+
+private:
+    static std::vector<std::string> Words(const std::vector<std::string>& options) {
+        std::vector<std::string> words = {"/usr/bin/python3", SOURCE_ROOT "/tests/server/server.py"};
+        words.insert(words.end(), options.begin(), options.end());
+        return words;
+    }
+
+    TPeerProgram program_;
 };
 
 }  // namespace lumaris

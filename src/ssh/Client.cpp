@@ -1,0 +1,112 @@
+#include "ssh/Client.h"
+
+#include <sys/socket.h>
+
+#include "transport/TcpVio.h"
+
+namespace lumaris {
+
+namespace {
+constexpr int DefaultBufferSize = 32768;
+}
+
+void THxSSHClient::SetSettings(THxSSHClientSettings settings) {
+    std::lock_guard guard(lock_);
+    if (GetConnected()) throw EHxError(heClientOpened);
+    auto trim = [](std::string& text) { text = std::string(Trim(text)); };
+    trim(settings.HostName);
+    trim(settings.BindAddress);
+    trim(settings.Connection.User);
+    trim(settings.Connection.Password);
+    if (settings.HostName.empty()) settings.HostName = "localhost";
+    if (settings.Port == 0) settings.Port = 22;
+    settings.Connection.RekeyLimit = ParseSize(AsciiUpper(Trim(settings.RekeyLimit)));
+    settings_ = std::move(settings);
+}
+
+void THxSSHClient::Connect(const TDeadline& deadline, THxCancellationToken* token) {
+    std::lock_guard guard(lock_);
+    if (GetConnected()) return;
+    Disconnect();
+    acceptedKey_ = nullptr;
+    try {
+        DoConnect(deadline, token);
+    } catch (const EHxError& error) {
+        // While somebody looked at the new key the server may have lost its patience.
+        if (!acceptedKey_ || error.ErrorCode() == heAuthenticationFailed || deadline.Passed()) throw;
+        DoConnect(deadline, token);
+    }
+}
+
+std::shared_ptr<TQVVio> THxSSHClient::OpenVio(const TDeadline& deadline, THxCancellationToken* token,
+                                              int& registration) const {
+    if (settings_.Http.Enabled) throw EError("An HTTP tunnel to the SSH server is not supported");
+    auto vio =
+        std::make_shared<TQVVioTcp>(settings_.Proxy, "", settings_.HostName, settings_.Port, settings_.IPVersion);
+    if (!deadline.Never()) vio->SetConnectionTimeout(std::max(1, (deadline.Left() + 999) / 1000));
+    if (settings_.SocketReceiveBufferSize != DefaultBufferSize)
+        vio->SetReceiveBufferSize(settings_.SocketReceiveBufferSize);
+    if (settings_.SocketSendBufferSize != DefaultBufferSize) vio->SetSendBufferSize(settings_.SocketSendBufferSize);
+    if (token) registration = token->Register([vio] { vio->Close(); });
+    if (!settings_.BindAddress.empty()) {
+        vio->SetBindAddress(settings_.BindAddress);
+        vio->Bind();
+    }
+    vio->Connect();
+    vio->SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, settings_.TCPKeepAlive);
+    if (token) token->ThrowIfCancellationRequested();
+    return vio;
+}
+
+void THxSSHClient::DoConnect(const TDeadline& deadline, THxCancellationToken* token) {
+    TSshConnectionParameters parameters = settings_.Connection;
+    if (parameters.User.empty()) throw EHxError(heEmptyUsername);
+    if (acceptedKey_) parameters.HostKey = acceptedKey_;
+    if (auto validate = parameters.OnServerKeyValidate) {
+        parameters.OnServerKeyValidate = [this, validate](const TKeyRef& key) {
+            if (!validate(key)) return false;
+            acceptedKey_ = key;
+            return true;
+        };
+    }
+    auto connection = std::make_shared<TSsh2Connection>(std::move(parameters));
+    struct TRegistration {
+        THxCancellationToken* Token;
+        int Number = 0;
+        ~TRegistration() {
+            if (Token) Token->Unregister(Number);
+        }
+    } registration{token};
+    try {
+        connection->Open(OpenVio(deadline, token, registration.Number), deadline);
+    } catch (...) {
+        authMethods_ = connection->AuthMethods();
+        throw;
+    }
+    connection_ = std::move(connection);
+}
+
+void THxSSHClient::Disconnect() {
+    std::unique_lock guard(lock_);
+    auto connection = std::move(connection_);
+    guard.unlock();
+    if (connection) connection->Disconnect();
+}
+
+bool THxSSHClient::GetConnected() const {
+    std::lock_guard guard(lock_);
+    return connection_ && !connection_->IsClosed();
+}
+
+std::shared_ptr<TSsh2Connection> THxSSHClient::Connection() const {
+    std::lock_guard guard(lock_);
+    if (!connection_) throw EHxError(heConnectionNotDefined);
+    return connection_;
+}
+
+std::string THxSSHClient::ServerVersion() const {
+    std::lock_guard guard(lock_);
+    return connection_ ? connection_->Info().ServerVersion : "";
+}
+
+}  // namespace lumaris

@@ -1,0 +1,62 @@
+// An SSH client: its settings, the way to the server, and one connection at a time.
+//
+//   THxSSHClient client({.HostName = "gate", .Connection = {.User = "scott", .Password = "tiger"}});
+//   client.Connect();
+//   auto channel = client.Connection()->OpenDirectTcpip("db", 1521);
+#pragma once
+
+#include "base/Cancellation.h"
+#include "ssh/Connection.h"
+
+namespace lumaris {
+
+struct THxSSHClientSettings {
+    std::string HostName;  // empty: "localhost"
+    int Port = 22;
+    int Timeout = 30;  // seconds for all that connecting takes, and for each wait of a channel
+    TSshConnectionParameters Connection{};
+    std::string RekeyLimit{};  // a size such as "1G", see ParseSize; empty: no limit
+
+    TIPVersion IPVersion = ivIPv4;
+    std::string BindAddress{};  // of this machine
+    bool TCPKeepAlive = true;
+    // The system's own sizes grow with the connection; they stay unless these are changed.
+    int SocketReceiveBufferSize = 32768, SocketSendBufferSize = 32768;
+    THttpOptions Http{};
+    TProxyOptions Proxy{};
+};
+
+class THxSSHClient {
+public:
+    explicit THxSSHClient(THxSSHClientSettings settings = {}) { SetSettings(std::move(settings)); }
+    ~THxSSHClient() { Disconnect(); }
+
+    // Host, user and password lose the blanks around them. Raises heClientOpened while
+    // connected, and EConvertError for a limit that is no size.
+    void SetSettings(THxSSHClientSettings settings);
+    const THxSSHClientSettings& Settings() const { return settings_; }
+
+    // Does nothing while connected. A cancelled token ends it.
+    void Connect() { Connect(TDeadline::After(settings_.Timeout > 0 ? settings_.Timeout * int64_t(1000) : -1)); }
+    void Connect(const TDeadline& deadline, THxCancellationToken* token = nullptr);
+    void Disconnect();
+    bool GetConnected() const;
+
+    // heConnectionNotDefined when there is none.
+    std::shared_ptr<TSsh2Connection> Connection() const;
+    std::string ServerVersion() const;  // its identification line, or ""
+    // The methods that the server named when it refused the last login.
+    const std::string& AuthMethods() const { return authMethods_; }
+
+private:
+    std::shared_ptr<TQVVio> OpenVio(const TDeadline& deadline, THxCancellationToken* token, int& registration) const;
+    void DoConnect(const TDeadline& deadline, THxCancellationToken* token);
+
+    THxSSHClientSettings settings_;
+    mutable std::recursive_mutex lock_;
+    std::shared_ptr<TSsh2Connection> connection_;
+    TKeyRef acceptedKey_;  // by OnServerKeyValidate, in this attempt
+    std::string authMethods_;
+};
+
+}  // namespace lumaris
