@@ -48,7 +48,12 @@ public:
         StoreBE<uint32_t>(bytes, value);
         WriteBytes(bytes);
     }
-    void WriteBytes(TByteView bytes) { target_.insert(target_.end(), bytes.begin(), bytes.end()); }
+    // GCC 12 sees overflows in an insert() that aren't there.
+    void WriteBytes(TByteView bytes) {
+        size_t size = target_.size();
+        target_.resize(size + bytes.size());
+        if (!bytes.empty()) std::memcpy(target_.data() + size, bytes.data(), bytes.size());
+    }
     void WriteString(TByteView bytes) {
         WriteUInt32(uint32_t(bytes.size()));
         WriteBytes(bytes);

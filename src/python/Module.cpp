@@ -22,8 +22,9 @@ constexpr char ModuleDoc[] =
     "    With Direct=True the module speaks the server's network protocol itself: no Oracle\r\n"
     "    software is needed on the machine.\r\n\r\n"
     "Secure communication\r\n"
-    "    TLS, SSH tunnels and HTTP or HTTPS tunnels have their parameters; this version can't\r\n"
-    "    connect through them yet.\r\n\r\n"
+    "    UseSSH=True, SSHHostName and SSHUserName lead the connection through an SSH server; log in\r\n"
+    "    with SSHClientKey or SSHPassword, and name the file of its key as SSHServerKey.\r\n"
+    "    TLS and HTTP tunnels have their parameters; this version can't connect through them yet.\r\n\r\n"
     "Version: 1.3.0\r\n\r\n"
     "Homepage:\r\n    python/oracle";
 

@@ -5,6 +5,7 @@
 #include "oracle/Connection.h"
 #include "oracle/OraConverters.h"
 #include "oranet/DirectApi.h"
+#include "python/Transports.h"
 
 namespace lumaris {
 
@@ -33,6 +34,7 @@ TPools& Pools() {
 void OpenSystem() {
     systemOwner = getpid();
     SetDirectTable(&DirectTable());
+    SetTransportMakers();
     TOraConverterManager::Instance();  // names the database types
 }
 

@@ -41,9 +41,9 @@ protected:
 }  // namespace
 
 TEST_F(Tunnel, SpeaksEveryCipherAndMac) {
-    for (const char* cipher : {"aes128-ctr", "aes192-ctr", "aes256-ctr", "aes128-gcm@openssh.com",
-                               "aes256-gcm@openssh.com", "chacha20-poly1305@openssh.com", "aes128-cbc", "aes192-cbc",
-                               "aes256-cbc", "3des-cbc"}) {
+    for (const char* cipher :
+         {"aes128-ctr", "aes192-ctr", "aes256-ctr", "aes128-gcm@openssh.com", "aes256-gcm@openssh.com",
+          "chacha20-poly1305@openssh.com", "aes128-cbc", "aes192-cbc", "aes256-cbc", "3des-cbc"}) {
         SCOPED_TRACE(cipher);
         THxSSHClientSettings settings = server_->Settings();
         settings.Connection.CiphersClient.SetAsString(cipher);

@@ -1,0 +1,80 @@
+"""Databases behind an SSH server, here the system's own."""
+
+import os
+import pathlib
+import subprocess
+import tempfile
+import time
+import unittest
+
+import oracle
+from support import launch, parameters
+
+PROGRAM = pathlib.Path(__file__).parents[1] / "ssh" / "sshd.py"
+
+
+@unittest.skipUnless(os.path.exists("/usr/sbin/sshd"), "there is no sshd")
+class SshTest(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.server = launch.StandIn()
+        cls.addClassCleanup(cls.server.stop)
+        cls.sshd = subprocess.Popen(["/usr/bin/python3", str(PROGRAM)], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                                    text=True)
+        cls.addClassCleanup(cls.sshd.__exit__, None, None, None)
+        port, cls.user, folder = cls.sshd.stdout.readline().split()
+        cls.port, cls.folder = int(port), pathlib.Path(folder)
+
+    def connect(self, **others):
+        settings = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": self.port, "SSHUserName": self.user,
+                    "SSHClientKey": str(self.folder / "rsa"), "SSHServerKey": str(self.folder / "host_ed25519.pub")}
+        return oracle.connect(**parameters(self.server, **{**settings, **others}))
+
+    def test_a_day_at_work(self):
+        connection = self.connect()
+        cursor = connection.cursor()
+        cursor.execute("create table tunnelled (id number(9), name varchar2(100), body clob)")
+        large = "Grüße aus dem Tunnel. " * 100000
+        cursor.executemany("insert into tunnelled values (?, ?, null)", [(i, f"row {i}") for i in range(5000)])
+        cursor.execute("insert into tunnelled values (-1, 'large', :body)", large)
+        self.assertEqual(cursor.execute("select id, name from tunnelled where id >= 0 order by id").fetchall(),
+                         [(i, f"row {i}") for i in range(5000)])
+        self.assertEqual(cursor.execute("select body from tunnelled where id = -1").fetchone(), (large,))
+        cursor.execute("drop table tunnelled")
+        connection.close()
+
+    def test_keys(self):
+        locked = self.folder / "locked"
+        subprocess.run(["cp", self.folder / "ed25519", locked], check=True)
+        subprocess.run(["ssh-keygen", "-q", "-p", "-P", "", "-N", "open sesame", "-f", locked], check=True)
+        self.connect(SSHClientKey=str(locked), SSHClientKeyPassword="open sesame").close()
+        for changes, text in (({"SSHClientKey": str(locked), "SSHClientKeyPassword": "sesame"}, "Broken key"),
+                              ({"SSHClientKey": str(self.folder / "host_rsa")}, "Authentication failed"),
+                              ({"SSHServerKey": str(self.folder / "rsa.pub")}, "Host key not verified"),
+                              ({"SSHServerKey": None}, "SHA256:.*SSH Storage Path")):
+            with self.subTest(text), self.assertRaisesRegex(oracle.OperationalError, text):
+                self.connect(**changes)
+
+    def test_a_server_seen_for_the_first_time(self):
+        with tempfile.TemporaryDirectory() as folder:
+            for _ in range(2):
+                self.connect(SSHServerKey=None, SSHStoragePath=folder).close()
+                self.assertEqual(len(os.listdir(folder)), 1)
+
+    def test_a_server_that_goes_away(self):
+        connection = self.connect()
+        cursor = connection.cursor()
+        # Ends the server's process for this connection.
+        children = subprocess.run(["ps", "-eo", "pid,args"], capture_output=True, text=True, check=True).stdout
+        for line in children.splitlines():
+            if f"sshd: {self.user}" in line:
+                os.kill(int(line.split()[0]), 9)
+        with self.assertRaisesRegex(oracle.OperationalError, "ORA-03113"):
+            cursor.execute("select 1 from dual")
+        start = time.monotonic()
+        connection.close()
+        self.assertLess(time.monotonic() - start, 20)
+
+
+if __name__ == "__main__":
+    unittest.main()
