@@ -9,11 +9,15 @@
 namespace lumaris {
 
 struct TWallet {
-    TIdentity Identity;        // empty without a private key
-    TCertificateList Trusted;  // the certificates of others
+    // The first private key that has a certificate here, followed by its issuers up to the root.
+    // Empty without one.
+    TIdentity Identity;
+    TCertificateList Trusted;  // CAs, and certificates that others signed for themselves
 };
 
-TWallet ReadPkcs12(TByteView data, std::string_view password);  // hePKCS12DataBroken, hePasswordNotSpecified
+// heWrongPKCS12Context for other files, hePKCS12DataBroken for a wrong password and damaged data
+// alike, hePasswordNotSpecified when there should be one.
+TWallet ReadPkcs12(TByteView data, std::string_view password);
 
 // A file, or a folder: its cwallet.sso when that reads as PKCS #12, else its ewallet.p12 with
 // the password. Raises EHxError that tells what was tried and why it failed.
