@@ -42,14 +42,15 @@ TEST(HttpServers, NginxAndSquid) {
     int port = FreePort();
     TProgram server(
         {nginx, "-e", "/dev/null", "-c"},
-        Format("daemon off; master_process off; pid /dev/null; events {}\n"
+        // nginx deletes its pid file at the end.
+        Format("daemon off; master_process off; pid %snginx%d.pid; events {}\n"
                "http { access_log off; client_body_temp_path /tmp; proxy_temp_path /tmp;\n"
                "fastcgi_temp_path /tmp; uwsgi_temp_path /tmp; scgi_temp_path /tmp;\n"
                "server { listen 127.0.0.1:%d; root %s;\n"
                "location /old { return 302 /new; } location /new { return 200 \"$request_uri$http_cookie\"; }\n"
                "location /again { return 200 $connection_requests; }\n"
                "location /zip { ssi on; ssi_types *; alias %s/; } } }\n",
-               port, SOURCE_ROOT "/src/http", SOURCE_ROOT "/src/http"),
+               testing::TempDir(), port, port, SOURCE_ROOT "/src/http", SOURCE_ROOT "/src/http"),
         SIGTERM);
     ASSERT_TRUE(WaitForPort(port));
     auto fetch = [&](std::string_view path, int proxy = 0) {
