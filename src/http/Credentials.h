@@ -36,6 +36,7 @@ struct THxNetworkCredential {
         *this = other;
         Token = token;
     }
+    friend bool operator==(const THxNetworkCredential&, const THxNetworkCredential&) = default;
 };
 
 struct THxWebProxy {
@@ -44,6 +45,7 @@ struct THxWebProxy {
     int Port = 8080;
     TQVSocksVersion SocksVersion = svNoSocks;
     bool UseSystemSettings = false;
+    friend bool operator==(const THxWebProxy&, const THxWebProxy&) = default;
 };
 
 }  // namespace lumaris
