@@ -5,6 +5,7 @@
 #include "base/HxErrors.h"
 #include "crypto/CipherFactory.h"
 #include "crypto/Der.h"
+#include "pki/Files.h"
 #include "pki/KeyDer.h"
 #include "pki/Pem.h"
 

@@ -4,6 +4,7 @@
 
 #include "base/HxErrors.h"
 #include "crypto/CipherFactory.h"
+#include "pki/Files.h"
 #include "pki/KeyDer.h"
 #include "pki/PasswordEncryption.h"
 #include "pki/Pem.h"

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/HxErrors.h"
+#include "pki/RevocationLists.h"
 #include "pki/TrustStore.h"
 #include "transport/HxUtils.h"
 
@@ -217,6 +218,7 @@ THxCertificateStatusSet CheckServerCertificate(const TCertificateList& received,
                      : THxDistinguishedName::Parse(demands.ServerCertDN).EqualsInAnyOrder(own.GetSubjectName());
     TChainSearch search(received, demands, GetUtcUnixTime());
     THxCertificateStatusSet found = search.Run();
+    if (demands.CheckRevocation && !search.Best().empty()) found.Add(TRevocationLists::Instance().Check(search.Best()));
     if (!named) found.Add(csInvalidSubjectName);
     if ((own.KeyUsage && !(*own.KeyUsage & demands.KeyUsage)) || !ServesServers(own)) found.Add(csInvalidKeyUsage);
     return found;

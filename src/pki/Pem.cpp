@@ -1,41 +1,10 @@
 #include "pki/Pem.h"
 
-#include <cerrno>
-#include <cstdio>
-#include <filesystem>
-#include <memory>
-
 #include "base/Base64.h"
 #include "base/Text.h"
 #include "transport/HxUtils.h"
-#include "transport/Socket.h"
 
 namespace lumaris {
-
-namespace {
-constexpr size_t LargestFile = 64 << 20;
-}
-
-TSecretBytes ReadWholeFile(const std::string& path) {
-    auto fail = [&] { throw EError(Format("Cannot read file \"%s\": %s", path, ErrorText(errno))); };
-    std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rbe"), std::fclose);
-    if (!file) fail();
-    std::setbuf(file.get(), nullptr);
-    std::error_code unknown;
-    uintmax_t expected = std::filesystem::file_size(path, unknown);
-    TSecretBytes result;
-    size_t size = 0;
-    for (size_t count = 1; count > 0; size += count) {
-        if (size > LargestFile) errno = EFBIG, fail();
-        // One byte more than there should be shows the end.
-        if (size == result.size())
-            result.resize(size ? 2 * size : unknown || expected > LargestFile ? 4096 : expected + 1);
-        count = std::fread(result.data() + size, 1, result.size() - size, file.get());
-    }
-    result.resize(size);
-    if (std::ferror(file.get())) fail();
-    return result;
-}
 
 TSecretBytes DecodeSecretBase64(std::string_view text) {
     TBytes bytes;

@@ -1,4 +1,4 @@
-// Files of keys and certificates, and the text blocks ("-----BEGIN ...") that most consist of.
+// The text blocks ("-----BEGIN ...") that most files of keys and certificates consist of.
 #pragma once
 
 #include <string>
@@ -8,9 +8,6 @@
 #include "crypto/CryptoUtil.h"
 
 namespace lumaris {
-
-// EError with the file's name when it can't be read.
-TSecretBytes ReadWholeFile(const std::string& path);
 
 struct TPemBlock {
     std::string Label;    // "CERTIFICATE"

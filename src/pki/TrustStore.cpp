@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "crypto/Der.h"
+#include "pki/Files.h"
 #include "pki/Pem.h"
 
 namespace lumaris {

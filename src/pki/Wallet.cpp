@@ -6,9 +6,9 @@
 #include "base/HxErrors.h"
 #include "crypto/CipherFactory.h"
 #include "crypto/Hmac.h"
+#include "pki/Files.h"
 #include "pki/KeyDer.h"
 #include "pki/PasswordEncryption.h"
-#include "pki/Pem.h"
 
 namespace lumaris {
 

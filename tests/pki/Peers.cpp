@@ -26,16 +26,6 @@ std::string Describe(const THxCertificateStatusSet& set) {
 
 class Peers : public TWorkshop {
 protected:
-    void Make(const std::string& lines) {
-        Write("lines", AsBytes(lines));
-        Run("/usr/bin/python3 -W ignore " TEST_DATA "/certificates.py <lines");
-    }
-    TCertificateList Load(const std::string& names) {
-        TCertificateList result;
-        std::istringstream words(names);
-        for (std::string name; words >> name;) result.push_back(LoadCertificateFile(Path(name + ".pem"))[0]);
-        return result;
-    }
     // What is found about a server with these certificates when `anchors` are trusted.
     void Expect(const std::string& received, const std::string& anchors, const THxCertificateStatusSet& expected,
                 TPeerDemands demands = {}) {

@@ -11,6 +11,7 @@
 
 #include "base/Bytes.h"
 #include "base/HxErrors.h"
+#include "pki/Certificate.h"
 
 namespace lumaris {
 
@@ -46,6 +47,18 @@ protected:
     }
     void Write(const std::string& name, TByteView bytes) const {
         std::ofstream(Path(name), std::ios::binary) << AsText(bytes);
+    }
+
+    // What certificates.py makes of these lines.
+    void Make(const std::string& lines) const {
+        Write("lines", AsBytes(lines));
+        Run("/usr/bin/python3 -W ignore " TEST_DATA "/certificates.py <lines");
+    }
+    TCertificateList Load(const std::string& names) const {
+        TCertificateList result;
+        std::istringstream words(names);
+        for (std::string name; words >> name;) result.push_back(LoadCertificateFile(Path(name + ".pem"))[0]);
+        return result;
     }
 
     static bool Has(const std::string& program) {

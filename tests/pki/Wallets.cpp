@@ -8,9 +8,8 @@ namespace lumaris {
 class Wallets : public TWorkshop {
 protected:
     Wallets() {
-        Write("lines", AsBytes("root - ca\ninter root ca\nclient inter cn=client\nother - ca cn=other\n"));
-        Run("/usr/bin/python3 -W ignore " TEST_DATA
-            "/certificates.py <lines; cat inter.pem root.pem other.pem >all.pem");
+        Make("root - ca\ninter root ca\nclient inter cn=client\nother - ca cn=other\n");
+        Run("cat inter.pem root.pem other.pem >all.pem");
     }
     void Export(const std::string& file, const std::string& options) {
         Run("openssl pkcs12 -export -inkey client.key -in client.pem -certfile all.pem -out " + file + " " + options);

@@ -4,6 +4,10 @@ The issuer "-" is the certificate itself. Options:
   cn=TEXT  dns=NAME  ip=ADDRESS  ca[=PATH LENGTH]  usage=BIT,...  purpose=OID  days=FROM..TO (from today)
   hash=NAME  pss  key=rsa|ec|ed|ed25519|NAME (that certificate's key)  bits=NUMBER
   permit=NAME  exclude=NAME  unknown (a critical extension that nobody knows)  crl=URL  serial=NUMBER
+
+A line `list NAME issuer option...` makes a revocation list as NAME.crl:
+  revoked=CERTIFICATE  good=CERTIFICATE (revoked, then taken off the list)  days=FROM..TO  key=CERTIFICATE
+  cas (only those)  delta
 """
 import datetime
 import ipaddress
@@ -30,12 +34,42 @@ def general_name(text):
         return x509.DNSName(text)
 
 
-for line in sys.stdin:
-    name, issuer, *words = line.split()
+def read_options(words):
     options = {}
     for word in words:
         key, _, value = word.partition("=")
         options.setdefault(key, []).append(value)
+    return options
+
+
+def make_list(name, issuer, *words):
+    options = read_options(words)
+    begin, end = (int(n) for n in options.get("days", ["-1..30"])[0].split(".."))
+    builder = (x509.CertificateRevocationListBuilder().issuer_name(made[issuer][0].subject)
+               .last_update(now + datetime.timedelta(begin)).next_update(now + datetime.timedelta(end)))
+    for kind in "revoked", "good":
+        for certificate in options.get(kind, []):
+            entry = (x509.RevokedCertificateBuilder().serial_number(made[certificate][0].serial_number)
+                     .revocation_date(now))
+            if kind == "good":
+                entry = entry.add_extension(x509.CRLReason(x509.ReasonFlags.remove_from_crl), False)
+            builder = builder.add_revoked_certificate(entry.build())
+    if "cas" in options:
+        builder = builder.add_extension(
+            x509.IssuingDistributionPoint(None, None, False, True, None, False, False), True)
+    if "delta" in options:
+        builder = builder.add_extension(x509.DeltaCRLIndicator(1), True)
+    key = made[options.get("key", [issuer])[0]][1]
+    with open(name + ".crl", "wb") as file:
+        file.write(builder.sign(key, hashes.SHA256()).public_bytes(serialization.Encoding.DER))
+
+
+for line in sys.stdin:
+    name, issuer, *words = line.split()
+    if name == "list":
+        make_list(issuer, *words)
+        continue
+    options = read_options(words)
 
     def get(key, default=None):
         return options.get(key, [default])[0]
