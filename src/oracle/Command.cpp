@@ -94,12 +94,20 @@ void TOCICommand::Prepare() {
     errorOffset_ = 0;
     for (size_t i = 0; i < Params().Count(); ++i) Param(i).ForgetBind();
     text_ = TStatementText(GetSQL());
+    PrepareText();
+    // Only the direct protocol does without the semicolon by itself.
+    if (!svcCtx_->Home.IsDirect() && text_.Text().ends_with(';') && sqlType_ != SqlUnknown && sqlType_ != SqlBlock) {
+        std::string_view sql = TrimRight(GetSQL());
+        text_ = TStatementText(sql.substr(0, sql.size() - 1));
+        PrepareText();
+    }
+    TQVCommand::Prepare();
+}
+
+void TOCICommand::PrepareText() {
     {
         auto lock = svcCtx_->Lock();
-        TOCIText text(text_.Text().empty() ? std::string_view(" ") : text_.Text(), svcCtx_->Environment->Unicode);
-        constexpr uint32_t nativeSyntax = 1;
-        Check(svcCtx_->API.OCIStmtPrepare3(svcCtx_->Handle(), cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(),
-                                           text.Data(), text.Size(), nativeSyntax, oci::ModeDefault));
+        Check(cursor_->Prepare(text_.Text(), StatementCache && oraConnection_->StatementCache));
     }
     switch (StmtAttr(oci::AttrStmtType)) {
         case 1: sqlType_ = SqlSelect; break;
@@ -111,7 +119,6 @@ void TOCICommand::Prepare() {
         case 16: sqlType_ = SqlMerge; break;
         default: sqlType_ = SqlUnknown;
     }
-    TQVCommand::Prepare();
 }
 
 void TOCICommand::Unprepare() {
@@ -245,13 +252,13 @@ void TOCICommand::SetProp(int code, const TVariant& value) {
         case 48: ownCursor_->SetPrefetchRows(uint32_t(std::max(value.AsInt32(), 0))); break;
         case 92: CallTimeout = value.AsInt32(); break;
         case 95:
-        case 1033:
         case 1054: break;  // accepted for the callers' sake
         case 1010: LobsInMemory = value.AsBool(); break;
         case 1014: KeepRowId = value.AsBool(); break;
         case 1019: RawAsText = value.AsBool(); break;
         case 1020: NumbersAsText = value.AsBool(); break;
         case 1026: TemporaryLobs = value.AsBool(); break;
+        case 1033: StatementCache = value.AsBool(); break;
         case 1056: OnlyIntegers = value.AsBool(); break;
         case 1068: NamedNotation = value.AsBool(); break;
         case 1070: LobPrefetchSize = value.AsInt32(); break;

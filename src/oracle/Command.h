@@ -56,6 +56,7 @@ public:
     bool TemporaryLobs = false;       // 1026: LOB parameters are sent ahead of the statement
     bool TrimFixedText = false;       // CHAR output parameters lose the blanks at their end
     bool OnlyIntegers = false;        // 1056: NUMBER becomes an integer or a double
+    bool StatementCache = false;      // 1033: with the connection's, of a client library
     bool NamedNotation = false;       // 1068: procedure calls name their arguments
     int32_t LobPrefetchSize = 32768;  // 1070: LOBs up to this size come with their rows
     TNumberLimits Limits;
@@ -131,6 +132,7 @@ private:
 
     TOraParamDesc& Param(size_t index) { return static_cast<TOraParamDesc&>(Params()[index]); }
     void Fail(int32_t status);
+    void PrepareText();
     void CheckSession() const;
     void CheckActive() const;
 
@@ -138,6 +140,7 @@ private:
     void ExecutePrepared();
     void BindParams();
     void BindParam(TOraParamDesc& param);
+    void SetMaxSizes(const TOraParamDesc& param, void* bind, int32_t size);
     void WriteLobs(TOraParamDesc& param, bool temporary);
     void ReadOutputs();
     int32_t Run(uint32_t mode);

@@ -59,17 +59,30 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     // Texts and bytes of the last run don't go back to the server.
     const bool isOutput = param.GetParamType() == pdOutput || param.GetParamType() == pdResult;
     if (isOutput && param.form_.HasLength) std::fill(param.indicators_.begin(), param.indicators_.end(), int16_t(-1));
+    const auto& form = param.form_;
+    if (!param.bindHandle_) {
+        param.client_ = TClientValues::Create(svcCtx_, form.ExternalType, form.ItemSize, param.indicators_.size(),
+                                              param.IsWideText());
+    }
+    if (param.client_ && IsInput(param.GetParamType())) param.client_->Give(param.Array());
     if (param.bindHandle_) return;
 
     const TOciTable& api = svcCtx_->API;
     void* error = svcCtx_->ErrorHandle();
-    const auto& form = param.form_;
     void* value = param.values_.data();
     int32_t size = form.ItemSize;
     uint16_t type = form.ExternalType;
     uint32_t mode = oci::ModeDefault;
     uint32_t maxArray = 0;
     uint32_t* currentArray = nullptr;
+    uint16_t* lengths = form.HasLength ? param.lengths_.data() : nullptr;
+    if (param.client_) {
+        value = param.client_->Data();
+        size = param.client_->ItemSize();
+        type = param.client_->ExternalType();
+        lengths = param.client_->Lengths();
+    }
+    const int32_t skip = size;
     if (param.GetDataType() == fdtCursor) {
         value = param.ItemCursor(0).GetOCIStmtPtr();
         size = sizeof(void*);
@@ -92,23 +105,43 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     void* bind = nullptr;
     TOCIText name(param.GetName(), svcCtx_->Environment->Unicode);
     Check(api.OCIBindByName(cursor_->GetOCIStmt(), &bind, error, name.Data(), int32_t(name.Size()), value, size, type,
-                            param.indicators_.data(), form.HasLength ? param.lengths_.data() : nullptr, nullptr,
+                            param.indicators_.data(), lengths, nullptr,
                             maxArray, currentArray, mode));
     if (mode == oci::ModeDynamic) {
         Check(api.OCIBindDynamic(bind, error, &param, reinterpret_cast<void*>(&TOraParamDesc::GiveValue), &param,
                                  reinterpret_cast<void*>(&TOraParamDesc::TakePiece)));
     }
     if (param.GetArraySize() > 1 || param.IsTable) {
-        Check(api.OCIBindArrayOfStruct(bind, error, uint32_t(form.ItemSize), sizeof(int16_t), sizeof(uint16_t), 0));
+        Check(api.OCIBindArrayOfStruct(bind, error, uint32_t(skip), sizeof(int16_t), sizeof(uint16_t), 0));
     }
     auto set = [&](oci::TAttribute attribute, auto number) {
         Check(api.OCIAttrSet1(bind, oci::HandleBind, &number, 0, attribute, error));
     };
     const bool isWide = param.IsWideText() || param.GetDataType() == fdtWideMemo;
     if (param.GetNational() || (isWide && oraConnection_->WideIsNational)) set(oci::AttrCharsetForm, uint8_t(2));
-    if (isWide) set(oci::AttrCharsetId, uint16_t(CharsetUtf16));
+    if (isWide) set(oci::AttrCharsetId, param.client_ ? uint16_t(CharsetBigEndianUtf16) : uint16_t(CharsetUtf16));
     else if (svcCtx_->Environment->Unicode) set(oci::AttrCharsetId, uint16_t(CharsetUtf8));
+    if (!svcCtx_->Home.IsDirect()) SetMaxSizes(param, bind, skip);
     param.bindHandle_ = bind;
+}
+
+// Clients reserve room for a text on the server's side before they know it. A character may take
+// more bytes there than here.
+void TOCICommand::SetMaxSizes(const TOraParamDesc& param, void* bind, int32_t size) {
+    const uint16_t type = param.GetDataType();
+    const bool isWide = param.IsWideText();
+    if (!isWide && type != fdtString && type != fdtFixedChar) return;
+    const TParamDirection direction = param.GetParamType();
+    int32_t room = isWide ? size / 2 : size;
+    if ((direction == pdUnknown || direction == pdInput) && !param.IsTable) {
+        room = std::clamp(3 * size, isWide ? 4 : 2, 65535);
+    }
+    svcCtx_->SetAttr(bind, oci::HandleBind, oci::AttrMaxDataSize, room);
+    const uint16_t server = oraConnection_->GetServerVersionNumber();
+    if (direction == pdInput && svcCtx_->Home.Version() >= 9000 && server >= 9200 &&
+        (server < 9206 || server > 10000)) {
+        svcCtx_->SetAttr(bind, oci::HandleBind, oci::AttrMaxCharSize, size);
+    }
 }
 
 // --- Running ---
@@ -196,6 +229,7 @@ void TOCICommand::ReadOutputs() {
     for (size_t i = 0; i < Params().Count(); ++i) {
         TOraParamDesc& param = Param(i);
         if (IsLongType(param.GetDataType())) param.pieces_.Finish();
+        if (param.client_ && IsOutput(param.GetParamType())) param.client_->Take(param.Array());
         if (IsOutput(param.GetParamType())) param.TrimFixedText(TrimFixedText);
         if (!IsLobType(param.GetDataType())) continue;
         if (!TemporaryLobs && IsInput(param.GetParamType())) WriteLobs(param, false);

@@ -60,8 +60,10 @@ void DisconnectAll() noexcept {
 // --- Logon and logoff ---
 
 TSvcCtxRef TOCIConnection::MakeSvcCtx() const {
-    if (!Direct) throw EError("OCI is not loaded.");
-    return std::make_shared<TOCISvcCtx>(TOCIEnvironment::Direct(UnicodeEnvironment), UseUnicode, ThreadSafety);
+    TOracleHomes& homes = TOracleHomes::Instance();
+    THomeRef home = Direct ? homes.GetDirectHome() : homes.GetHome(HomeName);
+    return std::make_shared<TOCISvcCtx>(home->GetEnvironment(UnicodeEnvironment, Direct ? 0 : SubscriptionPort),
+                                        UseUnicode, ThreadSafety);
 }
 
 void TOCIConnection::Connect(const std::string& connectString) {
@@ -106,6 +108,7 @@ void TOCIConnection::Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server) {
         svcCtx.Check(api.OCIAttrSet1(handle, oci::HandleSvcCtx, value, 0, attribute, svcCtx.ErrorHandle()));
     };
     setAddress(oci::AttrServer, server.Get());
+    if (!svcCtx.Home.IsDirect()) return;  // a client library reads its own settings
     svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrConnectTimeout, ConnectionTimeout);
     // The name is checked. But texts here are UTF-8 whatever it says: told of another set, the
     // server would take their bytes for other characters.

@@ -1,30 +1,21 @@
 #include "oracle/Contexts.h"
 
+#include "base/Text.h"
+#include "oracle/Oci7Table.h"
+
 namespace lumaris {
 
 namespace {
 
-constexpr uint32_t ObjectMode = 2, ThreadedMode = 1, EventsMode = 4, NationalLiteralsMode = 0x400000;
-
-struct TDirectHome {
-    std::mutex Mutex;
-    const TOciTable* Table = nullptr;
-    std::weak_ptr<TOCIEnvironment> Environments[2];  // by their Unicode flag
+enum TEnvMode : uint32_t {
+    ThreadedMode = 1,
+    ObjectMode = 2,
+    EventsMode = 4,
+    WithoutMutex = 8,  // of OCIEnvInit: the environment has one of its own
+    NationalLiteralsMode = 0x400000
 };
 
-TDirectHome& DirectHome() {
-    static auto* home = new TDirectHome;  // never destroyed: connections may outlive static objects
-    return *home;
-}
-
 }  // namespace
-
-void SetDirectTable(const TOciTable* table) {
-    TDirectHome& home = DirectHome();
-    std::lock_guard lock(home.Mutex);
-    home.Table = table;
-    for (auto& environment : home.Environments) environment.reset();
-}
 
 void TOCIHandle::Free() noexcept {
     if (!handle_) return;
@@ -36,27 +27,56 @@ void TOCIHandle::Free() noexcept {
     handle_ = nullptr;
 }
 
-std::shared_ptr<TOCIEnvironment> TOCIEnvironment::Direct(bool unicode) {
-    TDirectHome& home = DirectHome();
-    std::lock_guard lock(home.Mutex);
-    if (!home.Table) throw EError("OCI is not loaded.");
-    std::shared_ptr<TOCIEnvironment> environment = home.Environments[unicode].lock();
-    if (!environment) {
-        environment.reset(new TOCIEnvironment(*home.Table, unicode));
-        home.Environments[unicode] = environment;
+TOCIEnvironment::TOCIEnvironment(THomeRef home, bool unicode, int32_t port, bool oldStyle)
+    : Home(std::move(home)),
+      OldStyle(oldStyle),
+      API(oldStyle ? Oci7Adapter() : Home->API()),
+      Unicode(unicode),
+      SubscriptionPort(port) {
+    handle_ = TOCIHandle(API, Home->IsDirect() ? CreateDirect() : CreateClient(), oci::HandleEnv);
+    errorHandle_ = AllocHandle(oci::HandleError);
+    constexpr uint16_t firstWithEvents = 10200;
+    if (port && !Home->IsDirect() && Home->Version() >= firstWithEvents) {
+        CheckOraStatus({API, errorHandle_.Get(), Unicode},
+                       API.OCIAttrSet1(Handle(), oci::HandleEnv, &port, 0, oci::AttrNotificationPort,
+                                       errorHandle_.Get()));
     }
-    return environment;
 }
 
-TOCIEnvironment::TOCIEnvironment(const TOciTable& api, bool unicode) : API(api), Unicode(unicode) {
+void* TOCIEnvironment::CreateDirect() const {
     uint32_t mode = ObjectMode | ThreadedMode | EventsMode;
-    if (unicode) mode |= oci::ModeUtf16 | NationalLiteralsMode;
+    if (Unicode) mode |= uint32_t(oci::ModeUtf16) | NationalLiteralsMode;
     void* handle = nullptr;
     if (API.OCIEnvCreate(&handle, mode, nullptr, nullptr, nullptr, nullptr, 0, nullptr) != oci::Success) {
         throw EError("Can't initialize Direct mode");
     }
-    handle_ = TOCIHandle(API, handle, oci::HandleEnv);
-    errorHandle_ = AllocHandle(oci::HandleError);
+    return handle;
+}
+
+// Texts are UTF-8 whatever NLS_LANG says: clients from 9.0 on take the character set with the
+// environment.
+void* TOCIEnvironment::CreateClient() const {
+    const uint16_t version = Home->Version();
+    uint32_t mode = ObjectMode;
+    if (Unicode) Home->CheckRelease(9000, "9");
+    if (Unicode) mode |= uint32_t(oci::ModeUtf16) | (version >= 10000 ? uint32_t(NationalLiteralsMode) : 0);
+    if (version > 8040) mode |= ThreadedMode;
+    if (version >= 10200) mode |= EventsMode;
+    void* handle = nullptr;
+    int32_t status;
+    if (OldStyle) {
+        status = API.OCIEnvCreate(&handle, 0, Home->API7(), nullptr, nullptr, nullptr, 0, nullptr);
+    } else if (version < 8100) {
+        status = API.OCIInitialize(mode, nullptr, nullptr, nullptr, nullptr);
+        if (status == oci::Success) status = API.OCIEnvInit(&handle, WithoutMutex, 0, nullptr);
+    } else if (version < 9000 || Unicode) {
+        status = API.OCIEnvCreate(&handle, mode, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+    } else {
+        status = API.OCIEnvNlsCreate(&handle, mode, nullptr, nullptr, nullptr, nullptr, 0, nullptr, CharsetUtf8,
+                                     CharsetUtf16);
+    }
+    if (status != oci::Success) throw EError(Format("Can't initialize OCI. Error %d", status));
+    return handle;
 }
 
 TOCIHandle TOCIEnvironment::AllocHandle(oci::THandleType type) const {
@@ -67,6 +87,7 @@ TOCIHandle TOCIEnvironment::AllocHandle(oci::THandleType type) const {
 
 TOCISvcCtx::TOCISvcCtx(std::shared_ptr<TOCIEnvironment> environment, bool useUnicode, bool threadSafe)
     : Environment(std::move(environment)),
+      Home(*Environment->Home),
       API(Environment->API),
       UseUnicode(useUnicode),
       threadSafe_(threadSafe),

@@ -7,13 +7,10 @@
 
 #include "oci/OciTable.h"
 #include "oci/OraError.h"
+#include "oracle/Home.h"
 #include "oracle/Text.h"
 
 namespace lumaris {
-
-// Hands over the entry points of the direct protocol, once, before the first connection.
-// The table must stay where it is.
-void SetDirectTable(const TOciTable* table);
 
 // Owns one handle of the table's OCIHandleAlloc.
 class TOCIHandle {
@@ -39,23 +36,26 @@ private:
     uint32_t type_ = 0;
 };
 
-// An environment handle with its error handle, shared by connections.
+// An environment handle with its error handle, shared by connections. Made by its home; raises
+// EError "Can't initialize Direct mode" or "Can't initialize OCI. Error %d" when the client
+// refuses.
 class TOCIEnvironment {
 public:
-    // The environment of all direct connections that want texts in UTF-16, or in UTF-8.
-    // Raises EError "OCI is not loaded." before SetDirectTable, "Can't initialize Direct
-    // mode" when the table refuses.
-    static std::shared_ptr<TOCIEnvironment> Direct(bool unicode);
-
     // A handle made on this environment; raises EOraError when there is none to have.
     TOCIHandle AllocHandle(oci::THandleType type) const;
 
+    const THomeRef Home;
+    const bool OldStyle;  // works through the interface of release 7
     const TOciTable& API;
     const bool Unicode;  // texts and their error messages are UTF-16
+    const int32_t SubscriptionPort;
     void* Handle() const { return handle_.Get(); }
 
 private:
-    TOCIEnvironment(const TOciTable& api, bool unicode);
+    friend class TOracleHome;
+    TOCIEnvironment(THomeRef home, bool unicode, int32_t port, bool oldStyle);
+    void* CreateDirect() const;
+    void* CreateClient() const;
 
     TOCIHandle handle_;
     TOCIHandle errorHandle_;
@@ -109,6 +109,7 @@ public:
     }
 
     const std::shared_ptr<TOCIEnvironment> Environment;
+    const TOracleHome& Home;  // the environment's
     const TOciTable& API;
     const bool UseUnicode;  // text values travel as UTF-16
 

@@ -11,11 +11,41 @@ void TOraCursor::Init(const TSvcCtxRef& svcCtx) {
 void** TOraCursor::GetOCIStmtPtr() {
     if (!svcCtx_) throw EError("OCI is not inizialized");
     if (!stmt_) {
-        svcCtx_->Check(svcCtx_->API.OCIHandleAlloc(svcCtx_->EnvHandle(), &stmt_, oci::HandleStmt, 0, nullptr));
-        uint32_t rows = std::exchange(prefetchRows_, 0);
-        SetPrefetchRows(rows);
+        void* stmt = nullptr;
+        svcCtx_->Check(svcCtx_->API.OCIHandleAlloc(svcCtx_->EnvHandle(), &stmt, oci::HandleStmt, 0, nullptr));
+        SetStmt(stmt, Allocated);
     }
     return &stmt_;
+}
+
+void TOraCursor::SetStmt(void* stmt, TOrigin origin) {
+    stmt_ = stmt;
+    origin_ = origin;
+    uint32_t rows = std::exchange(prefetchRows_, 0);
+    SetPrefetchRows(rows);
+}
+
+int32_t TOraCursor::Prepare(std::string_view sql, bool cached) {
+    constexpr uint32_t nativeSyntax = 1;
+    constexpr uint16_t firstWithOwnStatements = 12000;
+    const TOciTable& api = svcCtx_->API;
+    const TOracleHome& home = svcCtx_->Home;
+    TOCIText text(sql.empty() ? std::string_view(" ") : sql, svcCtx_->Environment->Unicode);
+    if (home.IsDirect()) {
+        if (cached) throw EError("Statement cache is not supported in Direct mode");
+        return api.OCIStmtPrepare3(svcCtx_->Handle(), GetOCIStmt(), svcCtx_->ErrorHandle(), text.Data(), text.Size(),
+                                   nativeSyntax, oci::ModeDefault);
+    }
+    if (svcCtx_->Environment->OldStyle || (!cached && home.Version() < firstWithOwnStatements)) {
+        return api.OCIStmtPrepare(GetOCIStmt(), svcCtx_->ErrorHandle(), text.Data(), text.Size(), nativeSyntax,
+                                  oci::ModeDefault);
+    }
+    FreeStmt();
+    void* stmt = nullptr;
+    int32_t status = api.OCIStmtPrepare2(svcCtx_->Handle(), &stmt, svcCtx_->ErrorHandle(), text.Data(), text.Size(),
+                                         nullptr, 0, nativeSyntax, oci::ModeDefault);
+    if (stmt) SetStmt(stmt, FromCache);
+    return status;
 }
 
 void TOraCursor::AdoptStmt(void* stmt) {
@@ -23,6 +53,7 @@ void TOraCursor::AdoptStmt(void* stmt) {
     FreeCursor();
     svcCtx_ = std::move(svcCtx);
     stmt_ = stmt;
+    origin_ = Allocated;
 }
 
 void TOraCursor::SetPrefetchRows(uint32_t rows) {
@@ -33,15 +64,22 @@ void TOraCursor::SetPrefetchRows(uint32_t rows) {
         svcCtx_->API.OCIAttrSet1(stmt_, oci::HandleStmt, &rows, 0, oci::AttrPrefetchRows, svcCtx_->ErrorHandle()));
 }
 
-void TOraCursor::FreeCursor() noexcept {
-    if (stmt_) {
-        try {
+void TOraCursor::FreeStmt() noexcept {
+    if (!stmt_) return;
+    try {
+        if (origin_ == Allocated) {
             svcCtx_->API.OCIHandleFree(stmt_, oci::HandleStmt);
-        } catch (...) {
-            // The server forgets the cursor with the session.
+        } else if (svcCtx_->Handle()) {  // else it went with the session
+            svcCtx_->API.OCIStmtRelease(stmt_, svcCtx_->ErrorHandle(), nullptr, 0, oci::ModeDefault);
         }
-        stmt_ = nullptr;
+    } catch (...) {
+        // The server forgets the cursor with the session.
     }
+    stmt_ = nullptr;
+}
+
+void TOraCursor::FreeCursor() noexcept {
+    FreeStmt();
     svcCtx_.reset();
 }
 

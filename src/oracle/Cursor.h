@@ -24,6 +24,10 @@ public:
 
     void AdoptStmt(void* stmt);  // takes over a handle made elsewhere
 
+    // Gives the statement its text and returns the call's status. With `cached` the client
+    // library may keep the parsed statement for the next one of the same text.
+    int32_t Prepare(std::string_view sql, bool cached);
+
     // So many rows are asked for along with the execution. Applies to the handle in use
     // and to those that follow.
     void SetPrefetchRows(uint32_t rows);
@@ -38,8 +42,14 @@ protected:
     ~TOraCursor() override { FreeCursor(); }
 
 private:
+    // Who made the handle, and therefore takes it back.
+    enum TOrigin : uint8_t { Allocated, FromCache };
+    void SetStmt(void* stmt, TOrigin origin);
+    void FreeStmt() noexcept;
+
     TSvcCtxRef svcCtx_;
     void* stmt_ = nullptr;
+    TOrigin origin_ = Allocated;
     uint32_t prefetchRows_ = 1;
 };
 

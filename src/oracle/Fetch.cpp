@@ -135,27 +135,47 @@ void TOCIRecordSet::FreeFetchBuffer() {
     fetchBuffer_ = TBytes();  // and its memory
 }
 
+// The column's values as they arrive from the direct protocol.
+TClientValues::TArray TOCIRecordSet::ArrayOf(const TColumn& column, TBlock* block, uint32_t count) {
+    const TQVFieldDesc& field = *column.Field;
+    const size_t itemSize = BlockMan().ItemSize();
+    uint8_t* record = BlockMan().Record(block, 0);
+    const bool inBuffer = column.BufferOffset >= 0;
+    uint8_t* value = inBuffer ? &fetchBuffer_[column.BufferOffset] : field.Value(record);
+    uint8_t* lengths = inBuffer ? value - LengthSize : field.HasValueLen ? record + field.Offset : nullptr;
+    const size_t skip = inBuffer ? size_t(rowSize_) : itemSize;
+    return {value, skip, record + field.NullOffset, itemSize, lengths, skip, count};
+}
+
 void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
     TOCICommand& command = Command();
     const TOCISvcCtx& svcCtx = *command.CurrentSvcCtx();
     const TQVFieldDesc& field = *column.Field;
     const uint32_t itemSize = uint32_t(BlockMan().ItemSize());
     uint8_t* record = BlockMan().Record(block, 0);
-    const bool inBuffer = column.BufferOffset >= 0;
     const bool inPieces = column.ValueSize == InPieces, nullOnly = column.ValueSize == NullOnly;
     constexpr int32_t maxLongSize = 0x7FFFFFFF;
 
-    uint8_t* value = inBuffer ? &fetchBuffer_[column.BufferOffset] : field.Value(record);
-    uint16_t* lengths = inBuffer            ? reinterpret_cast<uint16_t*>(value - LengthSize)
-                        : field.HasValueLen ? reinterpret_cast<uint16_t*>(record + field.Offset)
-                                            : nullptr;
+    TClientValues::TArray array = ArrayOf(column, block, block->ItemCount);
+    void* value = array.Values;
+    uint16_t* lengths = reinterpret_cast<uint16_t*>(array.Lengths);
+    int32_t size = column.ValueSize;
+    uint16_t type = column.ExternalType;
+    column.Client = TClientValues::Create(command.CurrentSvcCtx(), type, size, block->ItemCount);
+    if (column.Client) {
+        value = column.Client->Data();
+        lengths = nullptr;
+        size = column.Client->ItemSize();
+        type = column.Client->ExternalType();
+        array.ValueSkip = size_t(size);
+    }
     void* define = nullptr;
     command.Check(svcCtx.API.OCIDefineByPos(command.GetCursor()->GetOCIStmt(), &define, svcCtx.ErrorHandle(),
                                             uint32_t(field.ActualFieldNo), inPieces || nullOnly ? nullptr : value,
                                             inPieces   ? maxLongSize
                                             : nullOnly ? 0
-                                                       : column.ValueSize,
-                                            column.ExternalType, record + field.NullOffset,
+                                                       : size,
+                                            type, record + field.NullOffset,
                                             inPieces ? nullptr : lengths, nullptr,
                                             inPieces ? oci::ModeDynamic : uint32_t(oci::ModeDefault)));
     if (inPieces) {
@@ -164,9 +184,8 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
         command.Check(
             svcCtx.API.OCIDefineDynamic(define, svcCtx.ErrorHandle(), &column, reinterpret_cast<void*>(&TakePiece)));
     }
-    uint32_t valueSkip = inBuffer ? uint32_t(rowSize_) : itemSize;
-    command.Check(svcCtx.API.OCIDefineArrayOfStruct(define, svcCtx.ErrorHandle(), valueSkip, itemSize,
-                                                    inBuffer ? uint32_t(rowSize_) : itemSize, 0));
+    command.Check(svcCtx.API.OCIDefineArrayOfStruct(define, svcCtx.ErrorHandle(), uint32_t(array.ValueSkip), itemSize,
+                                                    uint32_t(array.LengthSkip), 0));
     if (IsLobType(field.DataType) && command.LobPrefetchSize > 0) {
         svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrLobPrefetchSize, uint32_t(command.LobPrefetchSize));
     }
@@ -221,8 +240,10 @@ uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
         prepared_ = command.GetPrepared();
         throw;
     }
-    for (TColumn& column : columns_)
+    for (TColumn& column : columns_) {
         if (column.Pieces) column.Pieces->Finish();
+        if (column.Client) column.Client->Take(ArrayOf(column, block, count));
+    }
     return count;
 }
 

@@ -263,6 +263,16 @@ void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
     }
 }
 
+TClientValues::TArray TOraParamDesc::Array() {
+    return {values_.data(),
+            size_t(form_.ItemSize),
+            reinterpret_cast<uint8_t*>(indicators_.data()),
+            sizeof(int16_t),
+            lengths_.empty() ? nullptr : reinterpret_cast<uint8_t*>(lengths_.data()),
+            sizeof(uint16_t),
+            indicators_.size()};
+}
+
 void TOraParamDesc::FreeLobs() {
     for (auto& lob : objects_)
         if (lob) static_cast<TOraLob&>(*lob).FreeLob();

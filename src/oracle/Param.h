@@ -5,7 +5,7 @@
 
 #include "access/Params.h"
 #include "base/TimeStamp.h"
-#include "oracle/Contexts.h"
+#include "oracle/ClientValues.h"
 #include "oracle/DataTypes.h"
 #include "oracle/PieceReader.h"
 
@@ -95,6 +95,9 @@ private:
     std::vector<uint16_t> lengths_;
     std::vector<int16_t> indicators_;  // -1 is NULL; empty until the first use
     std::vector<TRef<TSharedObject>> objects_;
+
+    TClientValues::TArray Array();
+    std::unique_ptr<TClientValues> client_;  // what is bound in place of the slots, if anything
 
     void* bindHandle_ = nullptr;  // valid as long as the slots stay where they are
     uint32_t tableLength_ = 0;

@@ -91,6 +91,8 @@ private:
         TConvert Convert = nullptr;
         // Of a column that comes in pieces, while its rows are fetched.
         std::unique_ptr<TPieceReader> Pieces = nullptr;
+        // What a client library fetches in place of it.
+        std::unique_ptr<TClientValues> Client = nullptr;
         uint8_t* FirstRecord = nullptr;
         size_t Stride = 0;
 
@@ -107,6 +109,7 @@ private:
     void PlanColumns();
     TColumn PlanColumn(const TQVFieldDesc& field) const;
     void DefineColumn(TColumn& column, TBlock* block);
+    TClientValues::TArray ArrayOf(const TColumn& column, TBlock* block, uint32_t count);
 
     void EndText(const TColumn& column, const TRows& rows);
     void EndWideText(const TColumn& column, const TRows& rows);

@@ -1,5 +1,9 @@
-"""A stand-in database for each test module, and connections to it."""
+"""A stand-in database for each test module, and connections to it.
 
+With OCIDLL set, the connections go through that client library; else they are direct.
+"""
+
+import os
 import pathlib
 import sys
 import unittest
@@ -10,9 +14,15 @@ import launch  # noqa: E402
 import oracle  # noqa: E402
 
 
+CLIENT = "OCIDLL" in os.environ
+direct_only = unittest.skipIf(CLIENT, "concerns direct connections")
+
+
 def parameters(server, **others):
-    return {"Direct": True, "Host": server.host, "Port": server.port, "ServiceName": server.service,
-            "UserName": server.user, "Password": server.password, **others}
+    where = {"Direct": True, "Host": server.host, "Port": server.port, "ServiceName": server.service}
+    if CLIENT:
+        where = {"Direct": False, "Server": server.address}
+    return {**where, "UserName": server.user, "Password": server.password, **others}
 
 
 class DatabaseTest(unittest.TestCase):

@@ -9,7 +9,7 @@ import time
 import unittest
 
 import oracle
-from support import DatabaseTest, launch, parameters
+from support import DatabaseTest, direct_only, launch, parameters
 
 # Reads once and gives the answer of its command line, then keeps the line open. A process
 # of its own: the module holds the interpreter lock while it connects.
@@ -24,6 +24,7 @@ while True:
 """
 
 
+@direct_only
 class RefusedTest(DatabaseTest):
     def assert_refused(self, code, text, **settings):
         with self.subTest(**settings), self.assertRaises(oracle.OperationalError) as caught:
@@ -83,6 +84,7 @@ class PhasesTest(unittest.TestCase):
                     oracle.connect(**parameters(server))
                 self.assertEqual(caught.exception.error_code, "3113")
 
+    @direct_only
     def test_a_server_that_falls_silent_while_connecting(self):
         for at in (2, 5, 7):
             with self.subTest(at), launch.StandIn("--fault", "hang", "--at", at) as server:

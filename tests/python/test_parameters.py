@@ -3,7 +3,7 @@
 import unittest
 
 import oracle
-from support import DatabaseTest
+from support import CLIENT, DatabaseTest
 
 
 class ParametersTest(DatabaseTest):
@@ -11,9 +11,11 @@ class ParametersTest(DatabaseTest):
         cases = [
             {"Schema": '"Other"'}, {"Schema": "other"}, {"CharacterSet": "WE8MSWIN1252"}, {"Charset": "utf8"},
             {"UseUnicode": True}, {"UseUnicode": True, "UnicodeEnvironment": "true"}, {"ConnectMode": "SysDBA"},
-            {"ConnectMode": "SysBkp"}, {"ConnectTimeout": 5}, {"IPVersion": "IPBoth"}, {"ServiceName": None, "SID": "orcl"},
-            {"Host": None, "Port": None, "ServiceName": None, "DSN": f"tcp://{self.server.address}"}, {"HomeName": "any"},
+            {"ConnectMode": "SysBkp"}, {"ConnectTimeout": 5},
         ]
+        if not CLIENT:
+            cases += [{"IPVersion": "IPBoth"}, {"ServiceName": None, "SID": "orcl"}, {"HomeName": "any"},
+                      {"Host": None, "Port": None, "ServiceName": None, "DSN": f"tcp://{self.server.address}"}]
         for case in cases:
             with self.subTest(case=case):
                 connection = self.connect(**case)
@@ -38,11 +40,16 @@ class ParametersTest(DatabaseTest):
     def test_refused(self):
         cases = [
             ({"Schema": "a b"}, "Schema does not exist"), ({"Schema": 'x"; drop table t'}, "Schema does not exist"),
-            ({"Charset": "no such"}, "Unknown charset"), ({"UseUnicode": "maybe"}, "not a valid boolean"),
+            ({"UseUnicode": "maybe"}, "not a valid boolean"),
             ({"UnicodeEnvironment": True}, "UseUnicode option must be set"), ({"ConnectTimeout": "long"}, "not a valid integer"),
-            ({"SID": "orcl"}, "SID and Service Name cannot be defined"), ({"Colour": "red"}, "name is unknown: Colour"),
+            ({"Colour": "red"}, "name is unknown: Colour"),
             ({"UserName": None, "Password": None}, "ORA-01017"),
         ]
+        if CLIENT:
+            cases += [({"HomeName": "any"}, "Invalid Oracle Home: any"), ({"HomeName": "/tmp"}, "OCI is not found: /tmp")]
+        else:
+            cases += [({"Charset": "no such"}, "Unknown charset"),
+                      ({"SID": "orcl"}, "SID and Service Name cannot be defined")]
         for case, text in cases:
             with self.subTest(case=case), self.assertRaisesRegex(oracle.OperationalError, text):
                 self.connect(**case)
