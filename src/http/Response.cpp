@@ -206,9 +206,13 @@ bool TQVHttpWebResponse::HasMore() {
     return false;
 }
 
+bool TQVHttpWebResponse::AtEnd() {
+    if (body_ == TBody::Chunks && bytesRead_ == ContentLength && connection_->WaitForData(0)) return !HasMore();
+    return body_ == TBody::None || (body_ == TBody::Length && bytesRead_ == ContentLength);
+}
+
 bool TQVHttpWebResponse::WaitForData(int milliseconds) {
-    if (body_ == TBody::UntilClose) return connection_->WaitForData(milliseconds);
-    return body_ == TBody::Length ? bytesRead_ < ContentLength : body_ != TBody::None;
+    return bytesRead_ < ContentLength || AtEnd() || connection_->WaitForData(milliseconds);
 }
 
 size_t TQVHttpWebResponse::Read(std::span<uint8_t> buffer) {
@@ -282,7 +286,7 @@ bool TQVHttpWebResponse::CanFollow() {
         skipped += count;
     }
     connection_->SetDeadline({});
-    return body_ == TBody::None || (body_ == TBody::Length && bytesRead_ == ContentLength);
+    return AtEnd();
 }
 
 }  // namespace lumaris

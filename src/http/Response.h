@@ -68,7 +68,9 @@ public:
     size_t Read(std::span<uint8_t> buffer);
     // Whether the body goes on: waits for as long as that is open.
     bool HasMore();
-    // True when a read won't wait for the server.
+    // The same without waiting: true when the body is known to have ended.
+    bool AtEnd();
+    // True when there is something to read: more of the body, or its end.
     bool WaitForData(int milliseconds);
 
     // The rest of the body; raises when there is more than the limit.

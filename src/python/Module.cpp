@@ -24,7 +24,8 @@ constexpr char ModuleDoc[] =
     "Secure communication\r\n"
     "    UseSSH=True, SSHHostName and SSHUserName lead the connection through an SSH server; log in\r\n"
     "    with SSHClientKey or SSHPassword, and name the file of its key as SSHServerKey.\r\n"
-    "    TLS and HTTP tunnels have their parameters; this version can't connect through them yet.\r\n\r\n"
+    "    UseHttp=True and HttpUrl lead it through a tunnel script on a web server.\r\n"
+    "    TLS has its parameters; this version can't connect through it yet.\r\n\r\n"
     "Version: 1.3.0\r\n\r\n"
     "Homepage:\r\n    python/oracle";
 

@@ -1,5 +1,6 @@
 #include "python/Transports.h"
 
+#include "http/Tunnel.h"
 #include "oranet/NetTransport.h"
 #include "ssh/SSHIOHandler.h"
 #include "transport/VioHandler.h"
@@ -35,11 +36,66 @@ std::unique_ptr<TNetTransport> MakeSshTransport(const TNetTransportOptions& opti
     return std::make_unique<TTunnelTransport>(options.SSHOptions->Enabled, makeVio);
 }
 
+// Through a script on a web server. Each write would be a request: so they collect until
+// somebody reads, which is how this protocol takes turns.
+class THttpTransport : public TTunnelTransport {
+public:
+    using TTunnelTransport::TTunnelTransport;
+
+    void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) override {
+        unsent_.clear();
+        TTunnelTransport::Connect(ipVersion, host, port, timeout);
+    }
+
+    size_t Read(std::span<uint8_t> buffer) override {
+        {
+            std::lock_guard guard(lock_);
+            Flush();
+            reading_ = true;
+        }
+        struct TEnd {
+            std::atomic<bool>& Reading;
+            ~TEnd() { Reading = false; }
+        } end{reading_};
+        return TNetVioTransport::Read(buffer);  // also tells why the write failed
+    }
+
+    size_t Write(TByteView bytes) override {
+        std::lock_guard guard(lock_);
+        if (reading_) return TNetVioTransport::Write(bytes);  // a break
+        unsent_.insert(unsent_.end(), bytes.begin(), bytes.end());
+        return unsent_.size() < MaxUnsent || Flush() ? bytes.size() : 0;
+    }
+
+private:
+    static constexpr size_t MaxUnsent = 1 << 21;
+
+    bool Flush() {
+        TBytes bytes;
+        bytes.swap(unsent_);
+        return bytes.empty() || TNetVioTransport::Write(bytes) == bytes.size();
+    }
+
+    std::mutex lock_;
+    TBytes unsent_;
+    std::atomic<bool> reading_ = false;
+};
+
+std::unique_ptr<TNetTransport> MakeHttpTransport(const TNetTransportOptions& options, const std::string&) {
+    if (!options.HttpOptions) throw EError("HttpOptions is not specified");
+    auto makeVio = [options](TIPVersion ipVersion, const std::string& host, int port) {
+        TProxyOptions proxy = options.ProxyOptions ? *options.ProxyOptions : TProxyOptions();
+        return std::make_unique<TQVVioHttp>(nullptr, *options.HttpOptions, proxy, host, port, ipVersion);
+    };
+    return std::make_unique<THttpTransport>(options.HttpOptions->Enabled, makeVio);
+}
+
 }  // namespace
 
 void SetTransportMakers() {
     TNetTransportMakers& makers = NetTransportMakers();
     makers.SSH = MakeSshTransport;
+    makers.HTTP = makers.HTTPS = MakeHttpTransport;
 }
 
 }  // namespace lumaris

@@ -9,6 +9,7 @@
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
 #include "oranet/DirectApi.h"
+#include "python/Transports.h"
 
 namespace lumaris {
 namespace {
@@ -54,17 +55,26 @@ struct EndToEnd : testing::Test {
 };
 
 TEST_F(EndToEnd, LateCallsAreBroken) {
-    TOCICommand command;
-    command.SetConnection(&Connection);
-    command.SetProp(92, 1);
-    command.SetSQL("begin dbms_lock.sleep(:seconds); end;");
-    command.Params()[0].SetValue(30);
-    auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(CodeOf([&] { command.Execute(); }), 1013);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
-    command.Params()[0].SetValue(0);
-    command.Execute();
-    EXPECT_EQ(Ask("select 'still here' from dual"), "still here");
+    TStandIn script({}, "tunnel.py");
+    SetTransportMakers();
+    for (bool tunnel : {false, true}) {
+        Connection.Disconnect();
+        Connection.HttpOptions.Enabled = tunnel;
+        Connection.HttpOptions.Url = "http://127.0.0.1:" + std::to_string(script.Port());
+        Connection.Connect();
+        TOCICommand command;
+        command.SetConnection(&Connection);
+        command.SetProp(92, 1);
+        command.SetSQL("begin dbms_lock.sleep(:seconds); end;");
+        command.Params()[0].SetValue(30);
+        auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(CodeOf([&] { command.Execute(); }), 1013);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+        command.Params()[0].SetValue(0);
+        command.Execute();
+        EXPECT_EQ(Ask("select 'still here' from dual"), "still here");
+    }
+    Connection.Disconnect();
 }
 
 TEST_F(EndToEnd, PasswordsChangeWithAndWithoutASession) {

@@ -66,7 +66,9 @@ private:
 
 class TStandIn {
 public:
-    explicit TStandIn(const std::vector<std::string>& options = {}) : program_(Words(options)) {}
+    // The program is one of this folder.
+    explicit TStandIn(const std::vector<std::string>& options = {}, const std::string& program = "server.py")
+        : program_(Words(program, options)) {}
 
     std::string Host() const { return "127.0.0.1"; }
     int Port() const { return std::atoi(program_.FirstLine.c_str()); }
@@ -80,8 +82,8 @@ public:
     void Stop() { program_.Stop(); }
 
 private:
-    static std::vector<std::string> Words(const std::vector<std::string>& options) {
-        std::vector<std::string> words = {"/usr/bin/python3", SOURCE_ROOT "/tests/server/server.py"};
+    static std::vector<std::string> Words(const std::string& program, const std::vector<std::string>& options) {
+        std::vector<std::string> words = {"/usr/bin/python3", SOURCE_ROOT "/tests/server/" + program};
         words.insert(words.end(), options.begin(), options.end());
         return words;
     }

@@ -1,4 +1,5 @@
-"""Runs the stand-in database in a process of its own, for tests in Python.
+"""Runs the stand-in database, and the tunnel script, in processes of their own, for tests in
+Python.
 
     with launch.StandIn("--level", "11") as server:
         connect(server.address, server.user, server.password)
@@ -8,19 +9,18 @@ import pathlib
 import subprocess
 
 
-class StandIn:
-    host, user, password, service = "127.0.0.1", "scott", "tiger", "orcl"
+class Program:
+    name = None
 
     def __init__(self, *options):
-        program = pathlib.Path(__file__).with_name("server.py")
+        program = pathlib.Path(__file__).with_name(self.name)
         self.process = subprocess.Popen(["/usr/bin/python3", str(program), *map(str, options)],
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         line = self.process.stdout.readline()
         if not line.strip().isdigit():
             self.stop()
-            raise RuntimeError("the stand-in database did not start")
+            raise RuntimeError(f"{self.name} did not start")
         self.port = int(line)
-        self.address = f"{self.host}:{self.port}/{self.service}"
 
     def stop(self):
         self.process.stdin.close()      # ends it
@@ -32,3 +32,26 @@ class StandIn:
 
     def __exit__(self, *_):
         self.stop()
+
+
+class StandIn(Program):
+    name = "server.py"
+    host, user, password, service = "127.0.0.1", "scott", "tiger", "orcl"
+
+    @property
+    def address(self):
+        return f"{self.host}:{self.port}/{self.service}"
+
+
+class Tunnel(Program):
+    name = "tunnel.py"
+
+    @property
+    def url(self):
+        return f"http://127.0.0.1:{self.port}/"
+
+    def counts(self):
+        """Connections and requests since the last question, and bytes written in all."""
+        self.process.stdin.write("\n")
+        self.process.stdin.flush()
+        return tuple(map(int, self.process.stdout.readline().split()))
