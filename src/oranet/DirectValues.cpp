@@ -106,6 +106,20 @@ void LinkDateTimes(TOciTable& table) {
                                   OCITextToStr(IsWide(err), zone, zoneSize));
         return int32_t(Success);
     };
+    table.OCIDateTimeFromText = [](void*, void* err, const void* text, size_t textSize, const void* format,
+                                   uint8_t formatSize, const void*, size_t, void* value) {
+        DateTime(value).FromText(OCITextToStr(IsWide(err), text, textSize),
+                                 OCITextToStr(IsWide(err), format, formatSize));
+        return int32_t(Success);
+    };
+    table.OCIDateTimeToText = [](void*, void* err, const void* value, const void* format, uint8_t formatSize,
+                                 uint8_t precision, const void*, size_t, uint32_t* size, void* buffer) {
+        TOCIDateTime copy = DateTime(value);
+        copy.Precision = precision;
+        std::string text = copy.ToText(OCITextToStr(IsWide(err), format, formatSize));
+        *size = uint32_t(StrToOCIBuffer(text, buffer, *size, IsWide(err)));
+        return int32_t(Success);
+    };
     table.OCIDateTimeGetDate = [](void*, void*, const void* value, int16_t* year, uint8_t* month, uint8_t* day) {
         TDateTimeFields fields = DateTime(value).GetDateTime();
         *year = int16_t(fields.Year);

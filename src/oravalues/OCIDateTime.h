@@ -66,6 +66,13 @@ public:
     // Keeps the moment and moves the wall time.
     void SetTimeZone(int hour, int minute);
 
+    // Texts of the wall time under a format model such as "YYYY-MM-DD HH24:MI:SS.FF"; see
+    // DateTimeText.cpp for its elements. What a text doesn't give is that of the current month,
+    // its first day, midnight and the zone of this process. Failures raise EConvertError with
+    // the server's own texts; the value stays then.
+    void FromText(std::string_view text, std::string_view format);
+    std::string ToText(std::string_view format) const;
+
 private:
     void SetDateTime(TDateTimeFields fields);
     void Trim();
