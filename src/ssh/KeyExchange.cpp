@@ -109,6 +109,16 @@ std::unique_ptr<THxCustomECCryptography> ExchangeCurve(THxKeyExchangeAlgorithm a
     }
 }
 
+// Some points of a peer give the same secret whatever the own key is.
+THxECPoint MulPoint(const THxCustomECCryptography& curve, const THxECPoint& point, const THxECPrivateKey& key) {
+    try {
+        return curve.MulPoint(point, key);
+    } catch (const EHxError& error) {
+        if (error.ErrorCode() == hePointInfinitive) throw EHxError(heIllegalKeyShareParameters);
+        throw;
+    }
+}
+
 bool IsGroupExchange(THxKeyExchangeAlgorithm algorithm) {
     return algorithm == keDHExchSha256 || algorithm == keDHExchSha1;
 }
@@ -240,11 +250,9 @@ void TKeyExchanger::ProcessReply(TSshReader& reader) {
         TByteView serverPublic = reader.ReadString();
         writer.WriteString(clientPublic_);
         writer.WriteString(serverPublic);
-        THxECPoint shared = curve_->MulPoint(curve_->DecodePoint(serverPublic), pair_.PrivateKey);
+        const THxECPoint shared = MulPoint(*curve_, curve_->DecodePoint(serverPublic), pair_.PrivateKey);
         if (auto* point = std::get_if<THxECPointX25519>(&shared)) {
             secret.assign(point->Data.begin(), point->Data.end());
-            if (std::count(secret.begin(), secret.end(), 0) == ptrdiff_t(secret.size()))
-                throw EHxError(heIllegalKeyShareParameters);
         } else {
             TBytes x = std::get<THxECPointBI>(shared).X.GetBytes();
             secret.assign(x.begin(), x.end());

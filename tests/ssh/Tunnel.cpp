@@ -1,6 +1,8 @@
 // Connections to the system's SSH server: every algorithm that it speaks, and much data.
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "Sshd.h"
 #include "crypto/Random.h"
 
@@ -70,4 +72,116 @@ TEST_F(Tunnel, SpeaksEveryKeyExchange) {
         settings.Connection.KeyExchangeAlgorithms.SetAsString(method);
         Exchange(settings);
     }
+}
+
+TEST_F(Tunnel, KnowsTheServersKeyOfEachKind) {
+    for (const char* kind : {"rsa", "ecdsa", "ed25519"}) {
+        SCOPED_TRACE(kind);
+        Exchange(server_->Settings(kind));
+        // Another kind of key than the one that is trusted is another key.
+        THxSSHClientSettings settings = server_->Settings(kind);
+        settings.Connection.HostKey = server_->Key("rsa.pub");
+        THxSSHClient client(settings);
+        EXPECT_THROW(client.Connect(), EHxError);
+    }
+    for (const char* name : {"ssh-rsa", "rsa-sha2-256", "rsa-sha2-512"}) {
+        TSshd strict({std::string("HostKeyAlgorithms ") + name});
+        THxSSHClient client(strict.Settings("rsa"));
+        client.Connect();
+        EXPECT_EQ(client.Connection()->Info().HostKeyAlgorithmName, name);
+    }
+}
+
+// 30 MB each way at once, while the keys change with every megabyte.
+TEST_F(Tunnel, RenewsKeysUnderLoad) {
+    constexpr size_t size = 30 << 20;
+    const TBytes data = RandomBytes(size);
+    for (bool byServer : {true, false}) {
+        SCOPED_TRACE(byServer ? "server" : "client");
+        TSshd server({"LogLevel DEBUG", byServer ? "RekeyLimit 1M" : ""});
+        THxSSHClientSettings settings = server.Settings();
+        if (!byServer) settings.RekeyLimit = "1M";
+        THxSSHClient client(settings);
+        client.Connect();
+        auto channel = OpenTunnel(client, echo_.Port);
+        std::thread writer([&] {
+            size_t sent = 0;
+            for (size_t step = 1; sent < size; step = step % 100000 + 9973)
+                sent += channel->SendData(std::span(data).subspan(sent, std::min(step, size - sent)));
+        });
+        EXPECT_TRUE(ReadFully(*channel, size) == data);
+        writer.join();
+        client.Disconnect();
+
+        std::ifstream log(server.Path("log"));
+        std::string text(std::istreambuf_iterator<char>(log), {});
+        int exchanges = 0;
+        for (size_t at = 0; (at = text.find("SSH2_MSG_KEXINIT received", at)) != text.npos; ++at) ++exchanges;
+        EXPECT_GT(exchanges, 10);
+    }
+}
+
+TEST_F(Tunnel, LateReadersCostOneWindow) {
+    std::atomic<size_t> sent = 0;
+    TPeer source([&](int fd) {
+        std::string block(65536, 'x');
+        for (ssize_t count; sent < (50u << 20) && (count = send(fd, block.data(), block.size(), MSG_NOSIGNAL)) > 0;)
+            sent += size_t(count);
+    });
+    THxSSHClient client(server_->Settings());
+    client.Connect();
+    auto channel = OpenTunnel(client, source.Port);
+    size_t window = client.Connection()->Parameters().WindowSize;
+    EXPECT_EQ(channel->Buffer().WaitForData(window, 30000), heSuccess);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(channel->Buffer().DataLength(), window);
+    // The rest comes as it is read, and then the end.
+    size_t total = 0;
+    while (size_t count = ReadFully(*channel, 1 << 20).size()) total += count;
+    EXPECT_EQ(total, sent);
+    EXPECT_GE(total, 50u << 20);
+}
+
+TEST_F(Tunnel, TellsWhyItCannotBeOpened) {
+    THxSSHClient client(server_->Settings());
+    client.Connect();
+    try {
+        OpenTunnel(client, 1);
+        FAIL();
+    } catch (const EHxError& error) {
+        EXPECT_EQ(error.ErrorCode(), heOpenChannelError);
+        EXPECT_STREQ(error.what(), "Connection refused");
+    }
+    // The connection is as good as before.
+    auto channel = OpenTunnel(client, echo_.Port);
+    channel->SendData(AsBytes("still here"));
+    EXPECT_EQ(AsText(ReadFully(*channel, 10)), "still here");
+}
+
+TEST_F(Tunnel, EachDirectionEndsForItself) {
+    TPeer counter([](int fd) { TPeer::Send(fd, std::to_string(TPeer::ReadAll(fd).size())); });
+    THxSSHClient client(server_->Settings());
+    client.Connect();
+    auto channel = OpenTunnel(client, counter.Port);
+    channel->SendData(TBytes(100000));
+    channel->SendEof();
+    EXPECT_EQ(AsText(ReadFully(*channel, 100)), "100000");
+    channel->WaitClosed();
+}
+
+// A reader and a writer that wait are woken.
+TEST_F(Tunnel, DisconnectEndsWhoeverWaits) {
+    TEvent done;
+    TPeer silent([&](int) { done.WaitFor(); });
+    THxSSHClient client(server_->Settings());
+    client.Connect();
+    auto channel = OpenTunnel(client, silent.Port);
+    std::thread reader([&] { EXPECT_EQ(ReadFully(*channel, 1).size(), 0u); });
+    std::thread writer([&] { EXPECT_LT(channel->SendData(TBytes(20 << 20)), size_t(20 << 20)); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    client.Disconnect();
+    reader.join();
+    writer.join();
+    EXPECT_FALSE(client.GetConnected());
+    done.Set();
 }

@@ -1,0 +1,210 @@
+// Servers that lie, break off or keep silent, and a relay that slips packets in.
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "Sshd.h"
+#include "pki/SshData.h"
+#include "ssh/Messages.h"
+
+using namespace lumaris;
+
+namespace {
+
+std::string Clear(TByteView payload) {
+    TSsh2Packet packet;
+    TSshWriter(packet.Begin()).WriteBytes(payload);
+    return std::string(AsText(packet.Seal()));
+}
+
+// What a server offers that takes everything.
+TBytes ServerInit(std::string_view methods) {
+    TBytes message(17);
+    message[0] = SSH_MSG_KEXINIT;
+    TSshWriter writer(message);
+    for (std::string_view names :
+         {methods, std::string_view("ssh-ed25519"), std::string_view("aes256-ctr"), std::string_view("aes256-ctr"),
+          std::string_view("hmac-sha2-256"), std::string_view("hmac-sha2-256"), std::string_view("none"),
+          std::string_view("none"), std::string_view(), std::string_view()})
+        writer.WriteString(names);
+    writer.WriteBool(false);
+    writer.WriteUInt32(0);
+    return message;
+}
+
+std::string Group(size_t bits, int64_t generator = 2) {
+    TBytes prime(bits / 8, 0xFF), message{SSH_MSG_KEX_DH_GEX_GROUP};
+    message.reserve(100);
+    TSshWriter writer(message);
+    writer.WriteMPInt(prime);
+    writer.WriteMPInt(TBigInteger(generator).GetBytes());
+    return Clear(message);
+}
+
+const std::string Hello = "SSH-2.0-Test\r\n";
+
+// Connects to a server that says this and then no more. Returns the error's code and text.
+std::pair<THxErrorCode, std::string> Meet(const std::string& words, bool hangUp = false, int timeout = 20) {
+    TEvent done;
+    TPeer peer([&](int fd) {
+        TPeer::Send(fd, words);
+        if (hangUp) shutdown(fd, SHUT_WR);
+        done.WaitFor();
+    });
+    THxSSHClientSettings settings{.HostName = "127.0.0.1", .Port = peer.Port, .Timeout = timeout};
+    settings.Connection.User = "somebody";
+    THxSSHClient client(settings);
+    std::pair<THxErrorCode, std::string> result{heSuccess, "nothing went wrong"};
+    try {
+        client.Connect();
+    } catch (const EHxError& error) {
+        result = {error.ErrorCode(), error.what()};
+    } catch (const std::exception& error) { result = {heInternalError, error.what()}; }
+    done.Set();
+    return result;
+}
+
+}  // namespace
+
+TEST(LyingServer, IsFoundOut) {
+    const std::string group = Hello + Clear(ServerInit("diffie-hellman-group-exchange-sha256"));
+    const std::string fixed = Hello + Clear(ServerInit("diffie-hellman-group14-sha256"));
+    const std::string curve = Hello + Clear(ServerInit("curve25519-sha256"));
+    auto reply = [](TByteView number) {
+        TBytes message{SSH_MSG_KEXDH_REPLY};
+        message.reserve(1000);
+        TSshWriter writer(message);
+        writer.WriteString("key");
+        writer.WriteString(number);
+        writer.WriteString("signature");
+        return Clear(message);
+    };
+    TBytes tooLarge(257, 0xFF);
+    tooLarge[0] = 0;
+    struct {
+        std::string Words;
+        THxErrorCode Error;
+        const char* Text;
+    } const cases[] = {
+        {std::string(70000, 'x'), heInvalidServerVersion, "Format of server version is invalid"},
+        {std::string(70000, '\n'), heInvalidServerVersion, "Format of server version is invalid"},
+        {"SSH-1.5-Server\r\n", heNotCompatibleServerVersion, "not compatible for SSH2"},
+        {"SSH-20-Server\r\n", heInvalidServerVersion, "(SSH-20-Server)"},
+        {"SSH-2.0\r\n", heInvalidServerVersion, "(SSH-2.0)"},
+        {"SSH-x.0-Server\r\n", heInternalError, "not a valid integer"},
+        {Hello + std::string("\xFF\xFF\xFF\xFF....", 8), heInvalidPacketSize, "Packet size"},
+        {Hello + Clear(TBytes{SSH_MSG_USERAUTH_SUCCESS}), heUnexpectedPacketType, ""},
+        {Hello + Clear(TBytes{SSH_MSG_NEWKEYS}), heUnexpectedPacketType, ""},
+        {Hello + Clear(ServerInit("unheard-of")), heInvalidKeyExchangeAlgorithm, "<-> unheard-of)"},
+        {group + Group(16), heInvalidMessage, ""},
+        {group + Group(20000), heInvalidMessage, ""},
+        {group + Group(2048, 1), heInvalidMessage, ""},
+        {group + reply(TBytes(32, 1)), heInvalidMessage, ""},
+        {fixed + reply({}), heServerF_OutOfRange, "out of range"},
+        {fixed + reply(tooLarge), heServerF_OutOfRange, "out of range"},
+        {fixed + reply(TBytes(256, 1)), heUnexpectedEOP, ""},
+        {curve + reply(TBytes(31, 1)), heWrongECPointFormat, ""},
+        {curve + reply(TBytes(32)), heIllegalKeyShareParameters, ""},
+        {curve + Clear(TBytes{SSH_MSG_NEWKEYS}), heUnexpectedPacketType, ""},
+    };
+    for (const auto& [words, expected, text] : cases) {
+        auto [error, message] = Meet(words);
+        EXPECT_EQ(error, expected) << message << " for " << words.substr(0, 100);
+        EXPECT_NE(message.find(text), std::string::npos) << message;
+    }
+}
+
+TEST(LyingServer, CanGreetAtLength) {
+    // The line counts, whatever comes before; then nothing follows.
+    EXPECT_EQ(Meet("Welcome!\r\nSSH-2\r\nssh-2.5-x\r\n", true).second, "Socket closed. Cannot receive data");
+    EXPECT_EQ(Meet("SSH-1.99-Server\n", true).second, "Socket closed. Cannot receive data");
+}
+
+TEST(LyingServer, MayNotKeepUsWaiting) {
+    std::string words = Hello + Clear(ServerInit("curve25519-sha256"));
+    for (size_t length : {size_t(0), size_t(5), Hello.size(), words.size() - 1, words.size()}) {
+        const uint64_t start = GetTickCount();
+        EXPECT_EQ(Meet(words.substr(0, length), false, 1).first, heConnectionTimeout) << length;
+        EXPECT_LT(GetTickCount() - start, 20000u);
+    }
+}
+
+TEST(LyingServer, CancellingEndsTheWait) {
+    TEvent done;
+    TPeer peer([&](int) { done.WaitFor(); });
+    THxSSHClientSettings settings{.HostName = "127.0.0.1", .Port = peer.Port, .Timeout = 60};
+    settings.Connection.User = "somebody";
+    THxSSHClient client(settings);
+    THxCancellationToken token;
+    std::thread canceller([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        token.Cancel();
+    });
+    EXPECT_THROW(client.Connect(TDeadline::After(60000), &token), std::exception);
+    canceller.join();
+    done.Set();
+}
+
+namespace {
+
+// Between client and server: puts a meaningless packet in front of the server's packet with
+// this number (-1: nowhere), while packets are still clear.
+struct TRelay : TPeer {
+    TRelay(int port, int place) : TPeer([=](int fd) { Serve(fd, port, place); }) {}
+
+    static void Serve(int client, int port, int place) {
+        int server = socket(AF_INET, SOCK_STREAM, 0);
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(uint16_t(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        if (connect(server, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) return;
+        std::thread back([=] {
+            Copy(client, server);
+            shutdown(server, SHUT_RDWR);
+        });
+        char c = 0;
+        while (c != '\n' && recv(server, &c, 1, 0) == 1) Send(client, {&c, 1});
+        for (int i = 0; i <= place; ++i) {
+            if (i == place) {
+                TBytes ignore{SSH_MSG_IGNORE, 0, 0, 0, 0};
+                Send(client, Clear(ignore));
+                break;
+            }
+            uint8_t length[4];
+            if (recv(server, length, 4, MSG_WAITALL) != 4) break;
+            std::string packet(LoadBE<uint32_t>(length), 0);
+            if (recv(server, packet.data(), packet.size(), MSG_WAITALL) != ssize_t(packet.size())) break;
+            Send(client, AsText(length));
+            Send(client, packet);
+        }
+        Copy(server, client);
+        shutdown(client, SHUT_RDWR);
+        back.join();
+        close(server);
+    }
+    static void Copy(int from, int to) {
+        char buffer[65536];
+        for (ssize_t count; (count = recv(from, buffer, sizeof buffer, 0)) > 0;) Send(to, {buffer, size_t(count)});
+    }
+};
+
+}  // namespace
+
+TEST(StrictExchange, NobodySlipsPacketsIn) {
+    if (TSshd::IsMissing()) GTEST_SKIP() << "there is no sshd";
+    TSshd server;
+    for (int place : {-1, 0, 1}) {
+        TRelay relay(server.Port, place);
+        THxSSHClientSettings settings = server.Settings();
+        settings.Port = relay.Port;
+        THxSSHClient client(settings);
+        try {
+            client.Connect();
+            EXPECT_EQ(place, -1);
+        } catch (const EHxError& error) {
+            EXPECT_NE(place, -1);
+            EXPECT_EQ(error.ErrorCode(), heUnexpectedPacketType) << error.what();
+        }
+    }
+}
