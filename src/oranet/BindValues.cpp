@@ -207,8 +207,8 @@ void WriteImage(const TWriter&, TTNSConnection& connection, const uint8_t* cell,
     connection.WriteCLR({cell, length ? std::min<size_t>(Load<uint16_t>(length), Size) : Size});
 }
 
-void WriteCursor(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
-    uint32_t id = uint32_t(CellHandle<TNetStmt>(cell).CursorId());
+void WriteCursor(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
+    uint32_t id = uint32_t(CellHandle<TNetStmt>(cell).CursorId(*w.Svc));
     uint8_t size = id == 0 ? 0 : id < 256 ? 1 : 2;
     const uint8_t bytes[] = {size, uint8_t(size < 2 ? id : id >> 8), uint8_t(id)};
     connection.WriteCLR({bytes, size + 1u});

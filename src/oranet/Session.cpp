@@ -55,6 +55,7 @@ void TNetSvcCtx::Attach(bool passwordChange) {
     TTNSConnection& connection = GetConnection();
     connection.ConnectAddressList(ParseServerAddress(Server ? Server->ServerString : ""), ConnectTimeout);
     connection.SetForms(TTtcStream::FixedLittle, TTtcStream::Variable);
+    ForgetCursors();
     SendProtocolRequest();
     ReadProtocolReply();
     ChooseCharsetAndLimits();
@@ -219,10 +220,16 @@ int32_t TNetSvcCtx::Logoff(TNetErrorHandle*) {
 void TNetSvcCtx::CloseConnection() {
     if (Connection.HasConnection()) GetConnection().Disconnect();
     LoggedOn = false;
-    cursorCloses_.clear();
+    ForgetCursors();
     tempLobFrees_.clear();
     logon_.reset();
     ForgetTypes();
+}
+
+void TNetSvcCtx::ForgetCursors() {
+    cursors_->SvcCtx = nullptr;
+    cursors_ = std::make_shared<TLogonCursors>(this);
+    sentCursorCloses_.clear();
 }
 
 int32_t TNetSvcCtx::Commit(TNetErrorHandle* error) { return EndTransaction(FnCommit, error); }

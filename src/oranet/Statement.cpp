@@ -41,7 +41,7 @@ TNetStmt::~TNetStmt() {
         auto self = std::find_if(siblings.begin(), siblings.end(), [&](auto& item) { return item.get() == this; });
         if (self != siblings.end()) self->release(), siblings.erase(self);
     }
-    if (connection_.HasConnection() && connection_.Get().IsConnected()) CloseCursor(nullptr);
+    CloseCursor(nullptr);
 }
 
 void TNetStmt::DropImplicitResults() {
@@ -147,14 +147,14 @@ TNetStmt* TNetStmt::ImplicitResult(uint32_t index) {
 // ---------------------------------------------------------------- the cursor
 
 void TNetStmt::AttachCursor(TNetSvcCtx* svc, int32_t cursorId) {
-    if (result_.CursorId && SvcCtx) CloseCursor(nullptr);
+    CloseCursor(nullptr);
     Forget();
     SvcCtx = svc;
     connection_ = svc->Connection;
     needsDescribe_ = cursorId != 0;
     mode_ = TCallMode::Separate;
     result_ = {};
-    result_.CursorId = cursorId;
+    if (cursorId) result_.Cursor = svc->ServerCursor(cursorId);
     state_ = cursorId ? StateExecuted : StateInitialized;
 }
 
@@ -168,22 +168,27 @@ void TNetStmt::Forget() {
     bindDirections_.clear();
     rows_.Clear();
     deferredStatus_ = Success;
-    parsed_ = bindsUnchanged_ = false;
+    result_.Cursor.Parsed = bindsUnchanged_ = false;
 }
 
 int32_t TNetStmt::CloseCursor(TNetErrorHandle* error) {
-    if (!result_.CursorId) return Success;
-    int32_t status = Guard(error, [&] {
+    TServerCursor cursor = std::exchange(result_.Cursor, {});
+    if (!cursor.Id) return Success;
+    int32_t status = Success;
+    if (TNetSvcCtx* svc = cursor.SvcCtx()) {
         // With one-call queries the next one takes the number along. In the middle of a
         // reply, as when a row brings a new cursor for this handle, nothing can be sent.
-        if (SvcCtx->UseOneCallQuery() || !Connection().IsIdle()) {
-            SvcCtx->QueueCursorClose(result_.CursorId);
-            return int32_t(Success);
+        TTNSConnection& connection = svc->GetConnection();
+        if (svc->UseOneCallQuery() || !connection.IsIdle()) {
+            cursor.Logon->ToClose.push_back(cursor.Id);
+        } else if (connection.IsConnected()) {
+            status = svc->Guard(error, nullptr, [&] {
+                svc->WriteFunctionHeader(FnClose);
+                connection.WriteUB4(uint32_t(cursor.Id));
+                return svc->ReadCallReply(error);
+            });
         }
-        WriteCloseCursor();
-        return SvcCtx->ReadCallReply(error);
-    });
-    result_.CursorId = 0;
+    }
     needsDescribe_ = false;
     mode_ = TCallMode::Separate;
     state_ = StateInitialized;

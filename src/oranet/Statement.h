@@ -78,7 +78,8 @@ public:
 
     // Becomes the handle of a cursor that the server opened.
     void AttachCursor(TNetSvcCtx* svc, int32_t cursorId);
-    int32_t CursorId() const { return result_.CursorId; }
+    // Its number on the server of `svc`; 0 when it has none there.
+    int32_t CursorId(const TNetSvcCtx& svc) const { return result_.Cursor.SvcCtx() == &svc ? result_.Cursor.Id : 0; }
 
     const std::string& Sql() const { return sql_; }
     TNetStmtType Type() const { return type_; }
@@ -121,7 +122,6 @@ private:
     void WriteReexecute(uint32_t options);
     void WriteFetch();
     void WriteOpenCursor();
-    void WriteCloseCursor();
     void WriteDescribe98(bool sendText);
     void WriteDescribe43(uint32_t position);
     void WriteParamMetadata(TNetParam& param);
@@ -173,7 +173,6 @@ private:
     TNetStmtType type_ = StmtUnknown;
     TNetStmtResult result_;
     bool returning_ = false;       // DML with a RETURNING clause
-    bool parsed_ = false;          // the cursor holds the text
     bool bindsUnchanged_ = false;  // since the last execution
     bool definesSent_ = false;     // with the call that brings the rows
     bool needsDescribe_ = false;   // a cursor that the server opened: its columns are unknown

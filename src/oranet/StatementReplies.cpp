@@ -319,7 +319,7 @@ void TNetStmt::ReadImplicitResults() {
         child->mode_ = mode_;
         child->ReadDescribeInfo();
         child->mode_ = TCallMode::Separate;
-        child->result_.CursorId = connection.ReadUB2();
+        child->result_.Cursor = SvcCtx->ServerCursor(connection.ReadUB2());
         child->state_ = StateExecuted;
         implicitResults_.push_back(std::move(child));
     }
@@ -421,7 +421,7 @@ int32_t TNetStmt::ReadCursorReply(TNetErrorHandle* error) {
     for (;;) {
         int32_t code;
         switch (Connection().ReadUB1()) {
-            case MsgReturnParameters: result_.CursorId = int32_t(Connection().ReadUB4()); break;
+            case MsgReturnParameters: result_.Cursor = SvcCtx->ServerCursor(int32_t(Connection().ReadUB4())); break;
             case MsgEndOfCall: return Success;
             case MsgError: return SvcCtx->ReadErrorBlock(error, code, &result_);
             default: throw EProtocolError();

@@ -75,7 +75,7 @@ void TNetStmt::WriteExecute94(uint32_t options, bool sendText, size_t defines, s
     SvcCtx->SendPiggybacks();
     SvcCtx->WriteFunctionHeader(FnCombined);
     connection.WriteUB4(options);
-    connection.WriteUB4(uint32_t(result_.CursorId));
+    connection.WriteUB4(uint32_t(result_.Cursor.Id));
     WriteText(sendText);
     connection.WritePtr();
     connection.WriteUB4(13);
@@ -107,7 +107,7 @@ void TNetStmt::WriteExecute71(uint32_t options, bool sendText, size_t defines, s
     TTNSConnection& connection = Connection();
     SvcCtx->WriteFunctionHeader(FnOAll7);
     connection.WriteUB4(options);
-    connection.WriteUB4(uint32_t(result_.CursorId));
+    connection.WriteUB4(uint32_t(result_.Cursor.Id));
     WriteText(sendText);
     connection.WriteNullPtr();
     connection.WriteUB4(0);
@@ -131,7 +131,7 @@ void TNetStmt::WriteReexecute(uint32_t options) {
     uint32_t count = IsPlSql() || type_ == StmtSelect ? 1 : ExecuteRows();
     SvcCtx->SendPiggybacks();
     SvcCtx->WriteFunctionHeader(FnExecute);
-    connection.WriteUB4(uint32_t(result_.CursorId));
+    connection.WriteUB4(uint32_t(result_.Cursor.Id));
     connection.WriteUB4(count);
     connection.WriteUB4(0);
     connection.WriteUB4(options & OptCommit ? 1 : 0);
@@ -141,7 +141,7 @@ void TNetStmt::WriteReexecute(uint32_t options) {
 
 void TNetStmt::WriteFetch() {
     SvcCtx->WriteFunctionHeader(FnFetch);
-    Connection().WriteUB4(uint32_t(result_.CursorId));
+    Connection().WriteUB4(uint32_t(result_.Cursor.Id));
     Connection().WriteUB4(RowsToRequest());
 }
 
@@ -151,17 +151,12 @@ void TNetStmt::WriteOpenCursor() {
     Connection().WriteUB4(0);
 }
 
-void TNetStmt::WriteCloseCursor() {
-    SvcCtx->WriteFunctionHeader(FnClose);
-    Connection().WriteUB4(uint32_t(result_.CursorId));
-}
-
 void TNetStmt::WriteDescribe98(bool sendText) {
     TTNSConnection& connection = Connection();
     sendText = sendText && !sql_.empty();
     SvcCtx->WriteFunctionHeader(FnDescribeQuery);
     connection.WriteUB1(7);
-    connection.WriteUB4(uint32_t(result_.CursorId));
+    connection.WriteUB4(uint32_t(result_.Cursor.Id));
     WriteText(sendText);
     connection.WriteUB4(2);
     connection.WritePtr();
@@ -174,7 +169,7 @@ void TNetStmt::WriteDescribe43(uint32_t position) {
     connection.WriteUB1(MsgFunction);
     connection.WriteUB1(FnDescribeColumns);
     connection.WriteUB1(0);
-    connection.WriteUB4(uint32_t(result_.CursorId));
+    connection.WriteUB4(uint32_t(result_.Cursor.Id));
     connection.WriteUB4(position);
     connection.WritePtr();
     connection.WritePtr();

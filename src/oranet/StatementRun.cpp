@@ -12,6 +12,11 @@ using namespace oci;
 void TNetStmt::Attach() {
     connection_ = SvcCtx->Connection;
     connection_.Get().CheckConnected();
+    // A cursor of another logon, which goes back there.
+    if (result_.Cursor.Id && result_.Cursor.SvcCtx() != SvcCtx) {
+        if (result_.Cursor.SvcCtx()) result_.Cursor.Logon->ToClose.push_back(result_.Cursor.Id);
+        result_.Cursor = {};
+    }
 }
 
 // ---------------------------------------------------------------- execute
@@ -66,7 +71,7 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
     int32_t status = Success;
     for (; runs > 0 && (status == Success || status == SuccessWithInfo); --runs) {
         bindDirections_.clear();
-        if (!parsed_) {
+        if (!result_.Cursor.Parsed) {
             WriteExecute(options | OptParse, true, false, true);
         } else if (bringsRows || !bindsUnchanged_ || !defines_.empty() || options & OptBatchErrors) {
             bool lobPrefetch =
@@ -77,7 +82,7 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
             WriteReexecute(options);
         }
         status = ReadReply(error);
-        if (result_.CursorId > 0 && status != Error) parsed_ = bindsUnchanged_ = true;
+        if (result_.Cursor.Id > 0 && status != Error) result_.Cursor.Parsed = bindsUnchanged_ = true;
         RaiseValueError();
     }
     if (bringsRows && (status == Success || status == NoData)) {
@@ -88,14 +93,14 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
 }
 
 int32_t TNetStmt::RunSeparate(TNetErrorHandle* error, uint32_t options) {
-    if (mode_ != TCallMode::Separate) parsed_ = false;
+    if (mode_ != TCallMode::Separate) result_.Cursor.Parsed = false;
     mode_ = TCallMode::Separate;
     bindDirections_.clear();
-    if (!result_.CursorId && (!SvcCtx->IsLevel8OrAbove() || type_ == StmtSelect))
+    if (!result_.Cursor.Id && (!SvcCtx->IsLevel8OrAbove() || type_ == StmtSelect))
         if (int32_t status = OpenCursor(error)) return status;
-    WriteExecute(parsed_ ? options : options | OptParse, !parsed_, false, true);
+    WriteExecute(result_.Cursor.Parsed ? options : options | OptParse, !result_.Cursor.Parsed, false, true);
     int32_t status = ReadReply(error);
-    if (result_.CursorId > 0 && status != Error) parsed_ = true;
+    if (result_.Cursor.Id > 0 && status != Error) result_.Cursor.Parsed = true;
     RaiseValueError();
     return status;
 }
@@ -112,7 +117,7 @@ int32_t TNetStmt::Describe(TNetErrorHandle* error) {
         Attach();
         int32_t status = Success;
         if (SvcCtx->ServerVersion < 8000) {
-            if (!result_.CursorId) status = OpenCursor(error);
+            if (!result_.Cursor.Id) status = OpenCursor(error);
             if (status == Success && !sql_.empty() && !needsDescribe_) {
                 mode_ = TCallMode::Separate;
                 WriteExecute(OptParse, true, false, false);
@@ -219,6 +224,7 @@ int32_t TNetStmt::FetchRows(TNetErrorHandle* error) {
 }
 
 void TNetStmt::WriteFetchRequest() {
+    if (result_.Cursor.SvcCtx() != SvcCtx) throw EDBError(1001, "ORA-01001: invalid cursor\n");
     bool lobPrefetch = false;
     for (size_t i = 0; i < std::max(defines_.size(), columns_.size()); ++i) {
         // A column that nobody asked for needs a define too, where defines are sent.

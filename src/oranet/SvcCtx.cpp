@@ -34,6 +34,7 @@ TNetSvcCtx::TNetSvcCtx(TNetEnvHandle* env)
 TNetSvcCtx::~TNetSvcCtx() {
     for (auto& statement : LobStatements) statement.reset();  // they still queue their cursors here
     ForgetTypes();
+    cursors_->SvcCtx = nullptr;
     Connection.ReleaseConnection();
 }
 
@@ -151,7 +152,7 @@ int32_t TNetSvcCtx::ReadErrorBlock(TNetErrorHandle* error, int32_t& code, TNetSt
     code = in.ReadUB2();
     in.ReadUB2();
     in.ReadUB2();
-    block.CursorId = in.ReadUB2();
+    const int32_t cursorId = in.ReadUB2();
     block.ParseErrorOffset = in.ReadSB2();
     block.SqlCommand = in.ReadUB1();
     in.ReadUB1();
@@ -186,7 +187,7 @@ int32_t TNetSvcCtx::ReadErrorBlock(TNetErrorHandle* error, int32_t& code, TNetSt
     std::string text = code != 0 ? ReadErrorText(in) : "";
 
     if (result) {
-        if (result->CursorId != 0) block.CursorId = result->CursorId;
+        block.Cursor = result->Cursor.Id ? std::move(result->Cursor) : ServerCursor(cursorId);
         *result = std::move(block);
     }
     int32_t status = code != 0 ? oci::Error : oci::Success;
@@ -317,13 +318,14 @@ void TNetSvcCtx::SendPiggybacks() {
         out.WriteZeros(11);
         for (size_t i = start; i < end; i++) out.WriteBuf(tempLobFrees_[i]);
     }
-    if (!cursorCloses_.empty()) {
+    std::vector<int32_t> cursors = std::exchange(cursors_->ToClose, {});
+    if (!cursors.empty()) {
         writeHeader(FnCloseCursors);
-        out.WriteUB4(uint32_t(cursorCloses_.size()));
-        for (int32_t id : cursorCloses_) out.WriteUB4(uint32_t(id));
+        out.WriteUB4(uint32_t(cursors.size()));
+        for (int32_t id : cursors) out.WriteUB4(uint32_t(id));
     }
     sentTempLobFrees_ = std::exchange(tempLobFrees_, {});
-    sentCursorCloses_ = std::exchange(cursorCloses_, {});
+    sentCursorCloses_ = std::move(cursors);
     sentWith_ = out.RequestNumber();
 }
 
@@ -332,7 +334,7 @@ void TNetSvcCtx::AbandonRequest() {
     TTNSConnection& connection = GetConnection();
     if (!connection.DiscardRequest()) return connection.Abort();
     if (sentWith_ != connection.RequestNumber()) return;
-    cursorCloses_.insert(cursorCloses_.begin(), sentCursorCloses_.begin(), sentCursorCloses_.end());
+    cursors_->ToClose.insert(cursors_->ToClose.begin(), sentCursorCloses_.begin(), sentCursorCloses_.end());
     tempLobFrees_.insert(tempLobFrees_.begin(), std::make_move_iterator(sentTempLobFrees_.begin()),
                          std::make_move_iterator(sentTempLobFrees_.end()));
     sentCursorCloses_.clear();

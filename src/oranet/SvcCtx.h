@@ -29,10 +29,27 @@ struct TNetRowid {
     TBytes Logical;
 };
 
+class TNetSvcCtx;
+
+// One logon, as far as the cursors that it opened on the server are concerned.
+struct TLogonCursors {
+    TNetSvcCtx* SvcCtx;            // null once the logon has ended, and its cursors with it
+    std::vector<int32_t> ToClose;  // with the next call
+};
+
+// A statement's cursor on the server. Its number means something to its own logon only.
+struct TServerCursor {
+    int32_t Id = 0;       // 0: there is none
+    bool Parsed = false;  // it holds the statement's text
+    std::shared_ptr<TLogonCursors> Logon;
+
+    TNetSvcCtx* SvcCtx() const { return Logon ? Logon->SvcCtx : nullptr; }
+};
+
 // What an error block says about the statement that ran.
 struct TNetStmtResult {
     uint32_t RowCount = 0;
-    int32_t CursorId = 0;  // kept once it isn't 0
+    TServerCursor Cursor;  // kept once there is one
     int16_t ParseErrorOffset = 0;
     uint16_t SqlCommand = 0;
     TNetRowid LastRowid;
@@ -85,8 +102,10 @@ public:
     // any exception in the middle of a reply, is closed: later calls get ORA-03114.
     int32_t StoreException(TNetErrorHandle* error, TNetStmtResult* result = nullptr) noexcept;
 
-    // -- Work for the server that waits for the next call.
-    void QueueCursorClose(int32_t cursorId) { cursorCloses_.push_back(cursorId); }
+    // The cursor that the server opened under this number.
+    TServerCursor ServerCursor(int32_t id) const { return {id, false, cursors_}; }
+
+    // -- Work for the server that waits for the next call. Cursors: TLogonCursors.
     void QueueTempLobFree(TByteView locator);  // its first 2 + length bytes are copied
     // Writes what is queued ahead of the call that is written next.
     void SendPiggybacks();
@@ -152,12 +171,13 @@ private:
     void BeginSession();
     int32_t EndTransaction(uint8_t function, TNetErrorHandle* error);
     void CloseConnection();
+    void ForgetCursors();
 
     void ForgetTypes();
 
     std::unique_ptr<TNetLogon> logon_;
     std::shared_ptr<TNetTypeCache> types_;
-    std::vector<int32_t> cursorCloses_;
+    std::shared_ptr<TLogonCursors> cursors_ = std::make_shared<TLogonCursors>(this);  // of this logon
     std::vector<TBytes> tempLobFrees_;
     std::vector<int32_t> sentCursorCloses_;  // written into request sentWith_
     std::vector<TBytes> sentTempLobFrees_;

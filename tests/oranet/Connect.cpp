@@ -277,7 +277,7 @@ TEST(ErrorBlock, ListsTheFailedRowsOfABatch) {
     EXPECT_EQ(peer.Svc.ReadErrorBlock(&error, code, &result), -1);
     EXPECT_EQ(code, 24822);
     EXPECT_EQ(result.RowCount, 5u);
-    EXPECT_EQ(result.CursorId, 7);
+    EXPECT_EQ(result.Cursor.Id, 7);
     EXPECT_EQ(error.ErrorText, "X");
     ASSERT_EQ(error.BatchErrors.size(), 3u);
     EXPECT_EQ(error.BatchErrors[0].Message, "AB");

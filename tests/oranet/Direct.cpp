@@ -106,6 +106,42 @@ TEST_P(Direct, ArraysOfRecordsGoInAndComeBack) {
     }
 }
 
+// A handle outlives the logon that its cursor belongs to. The number that the cursor had is
+// another statement's on the next one.
+TEST_P(Direct, ACursorBelongsToItsLogon) {
+    char text[2] = {};
+    auto first = [&](TDirectStatement& query) {
+        query.Define(1, text, 1, oci::TypeChar);
+        return query.Execute() == 0 && query.Fetch() >= 0 ? std::string(text) : S.ErrorText();
+    };
+    TDirectStatement kept(S, "select 'a' from dual connect by level < 9");
+    EXPECT_EQ(first(kept), "a");
+
+    ASSERT_EQ(S.Api.OCISessionEnd(S.Svc, S.Err, S.Session, 0), 0);
+    ASSERT_EQ(S.Api.OCISessionBegin(S.Svc, S.Err, S.Session, 1, 0), 0);
+    std::vector<std::unique_ptr<TDirectStatement>> others;
+    for (int i = 0; i < 5; ++i) {
+        others.push_back(std::make_unique<TDirectStatement>(S, "select 'b' from dual connect by level < 9"));
+        EXPECT_EQ(first(*others.back()), "b");
+    }
+    EXPECT_EQ(kept.Fetch(), oci::Error);
+    EXPECT_EQ(S.ErrorCode(), 1001);
+    EXPECT_EQ(first(kept), "a");
+    others.clear();
+    EXPECT_EQ(Ask("select 'c' from dual"), "c");
+
+    // Nor is it another session's, which then has nothing of it to close.
+    TDirectSession second(Server);
+    TDirectStatement own(second, "select 'd' from dual connect by level < 9");
+    ASSERT_EQ(own.Execute(), 0);
+    const std::string sql = "select 'e' from dual";
+    ASSERT_EQ(S.Api.OCIStmtPrepare3(second.Svc, kept.Handle, S.Err, sql.data(), uint32_t(sql.size()), 1, 0), 0);
+    ASSERT_EQ(S.Api.OCIStmtExecute(second.Svc, kept.Handle, S.Err, 1, 0, nullptr, nullptr, 0), 0) << S.ErrorText();
+    own.Define(1, text, 1, oci::TypeChar);
+    EXPECT_EQ(own.Fetch(), 0) << second.ErrorText();
+    EXPECT_STREQ(text, "d");
+}
+
 TEST_P(Direct, OneRoundTripServesASmallQuery) {
     TDirectStatement query(S, "select 42 as answer, 'abc' from dual");
     query.SetPrefetch(10);

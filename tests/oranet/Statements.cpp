@@ -444,7 +444,7 @@ TEST(Statements, RepliesOfRecordedServersAreUnderstood) {
         uint32_t prefetch = 1;
         statement.SetAttribute(&prefetch, 4, AttrPrefetchRows, nullptr);
         ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
-        EXPECT_EQ(statement.CursorId(), int32_t(item.Cursor));
+        EXPECT_EQ(statement.CursorId(*statement.SvcCtx), int32_t(item.Cursor));
         EXPECT_EQ(session.Svc.SessionZone.Minutes, 330);
         std::string columns;
         void* handle;
