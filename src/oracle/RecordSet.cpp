@@ -94,8 +94,12 @@ void TOCIRecordSet::InternalPrepare() {
     TQVRecordSet::InternalPrepare();
     TOCICommand& command = Command();
     if (command.SQLType() != SqlSelect) return;
-    bool hasLobs = command.Connection()->LobQueries.contains(command.GetSQL());
-    command.GetCursor()->SetPrefetchRows(hasLobs ? 0 : uint32_t(FetchRows()) + 1);
+    const TOCIConnection& connection = *command.Connection();
+    const bool hasLobs = connection.LobQueries.contains(command.GetSQL());
+    // Only the server makes texts of other values, and only when the defines ask for them.
+    const bool asksForTexts =
+        command.AllAsText || command.NumbersAsText || connection.TimeStampsAsText || connection.IntervalsAsText;
+    command.GetCursor()->SetPrefetchRows(hasLobs || asksForTexts ? 0 : uint32_t(FetchRows()) + 1);
 }
 
 void TOCIRecordSet::InternalUnprepare() {

@@ -81,21 +81,14 @@ int32_t Allocate(const void* parent, void** handle, uint32_t type, size_t, void*
                                [&](TNetEnvHandle& env) { return Give(handle, Create(&env, type)); });
 }
 
-template <class F>
-int32_t WithAttributes(void* target, void* err, F&& action) {
-    try {
-        return With<TNetHandle>(target, action);
-    } catch (const std::exception& e) { return ErrorOf(err) ? ErrorOf(err)->Store(-1, e.what()) : int32_t(Error); }
-}
-
 int32_t AttrGet(void* target, uint32_t, void* value, uint32_t* size, uint32_t attribute, void* err) {
-    return WithAttributes(
-        target, err, [&](TNetHandle& object) { return object.GetAttribute(value, size, attribute, ErrorOf(err)); });
+    return With<TNetHandle>(
+        target, [&](TNetHandle& object) { return object.GetAttribute(value, size, attribute, ErrorOf(err)); });
 }
 
 int32_t AttrSet(void* target, uint32_t, const void* value, uint32_t size, uint32_t attribute, void* err) {
-    return WithAttributes(
-        target, err, [&](TNetHandle& object) { return object.SetAttribute(value, size, attribute, ErrorOf(err)); });
+    return With<TNetHandle>(
+        target, [&](TNetHandle& object) { return object.SetAttribute(value, size, attribute, ErrorOf(err)); });
 }
 
 int32_t ErrorGet(void* handle, uint32_t, void*, int32_t* code, void* buffer, uint32_t size, uint32_t type) {
@@ -154,10 +147,10 @@ void LinkSessions(TOciTable& table) {
     table.OCISessionEnd = [](void* svc, void* err, void*, uint32_t) {
         return With<TNetSvcCtx>(svc, [&](TNetSvcCtx& context) { return context.Logoff(ErrorOf(err)); });
     };
-    table.OCIServerVersion = [](void* handle, void*, void* buffer, uint32_t size, uint8_t type) {
+    table.OCIServerVersion = [](void* handle, void* err, void* buffer, uint32_t size, uint8_t type) {
         if (type != HandleSvcCtx) return int32_t(Success);
-        return With<TNetSvcCtx>(handle,
-                                [&](TNetSvcCtx& context) { return context.GetServerVersionText(buffer, size); });
+        return With<TNetSvcCtx>(
+            handle, [&](TNetSvcCtx& context) { return context.GetServerVersionText(ErrorOf(err), buffer, size); });
     };
     table.OCIBreak = [](void* svc, void* err) {
         return With<TNetSvcCtx>(svc, [&](TNetSvcCtx& context) { return context.Break(ErrorOf(err)); });
@@ -390,9 +383,9 @@ void LinkLobs(TOciTable& table) {
     };
 }
 
-}  // namespace
+// ---------------------------------------------------------------- the table
 
-const TOciTable& DirectTable() {
+const TOciTable& ServerEntries() {
     static const TOciTable table = [] {
         TOciTable result;
         LinkHandles(result);
@@ -400,6 +393,47 @@ const TOciTable& DirectTable() {
         LinkStatements(result);
         LinkLobs(result);
         LinkObjectEntries(result);
+        return result;
+    }();
+    return table;
+}
+
+// Calls an entry and turns whatever it still raises into a status. ErrorArgument finds the
+// handle for code and text among the arguments.
+template <auto Entry, auto ErrorArgument, class F = std::remove_cvref_t<decltype(std::declval<TOciTable>().*Entry)>>
+struct TGuarded;
+template <auto Entry, auto ErrorArgument, class R, class... Args>
+struct TGuarded<Entry, ErrorArgument, R (*)(Args...)> {
+    static R Call(Args... args) {
+        int32_t code = -1;
+        std::string text;
+        try {
+            return (ServerEntries().*Entry)(args...);
+        } catch (const EDBError& e) {
+            code = e.Code();
+            text = e.what();
+        } catch (const std::exception& e) { text = e.what(); }
+        TNetErrorHandle* error = ErrorOf(ErrorArgument(args...));
+        if constexpr (std::is_same_v<R, int32_t>) return error ? error->Store(code, text) : int32_t(Error);
+        else return R();
+    }
+};
+constexpr void* err = nullptr;  // of entries without such an argument
+
+}  // namespace
+
+const TOciTable& DirectTable() {
+    static const TOciTable table = [] {
+        const TOciTable empty;
+        TOciTable result;
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+#define LUMARIS_GUARD(group, type, name, arguments) \
+    if (ServerEntries().name != empty.name)         \
+        result.name = &TGuarded<&TOciTable::name, [] arguments -> void* { return err; }>::Call;
+        LUMARIS_OCI_ENTRIES(LUMARIS_GUARD)
+#undef LUMARIS_GUARD
+#pragma GCC diagnostic pop
         LinkValueEntries(result);
         return result;
     }();

@@ -162,6 +162,8 @@ private:
     int32_t DescribeColumns(TNetErrorHandle* error, bool sendText);
     int32_t FetchRows(TNetErrorHandle* error);
     void WriteFetchRequest();
+    void CompleteDefines();
+    bool WantsLobPrefetch() const;
     void PlanColumns();
     bool NeedsRedefine() const;
     bool CanPrefetch() const;

@@ -74,10 +74,9 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
         if (!result_.Cursor.Parsed) {
             WriteExecute(options | OptParse, true, false, true);
         } else if (bringsRows || !bindsUnchanged_ || !defines_.empty() || options & OptBatchErrors) {
-            bool lobPrefetch =
-                std::any_of(defines_.begin(), defines_.end(), [](auto& d) { return d && d->WantsLobPrefetch(); });
+            if (bringsRows) CompleteDefines();
             PlanColumns();
-            WriteExecute(options, false, lobPrefetch, true);
+            WriteExecute(options, false, WantsLobPrefetch(), true);
         } else {
             WriteReexecute(options);
         }
@@ -170,7 +169,9 @@ void TNetStmt::PlanColumns() {
     for (size_t i = 0; i < plan_.size(); ++i) {
         TColumn& column = plan_[i];
         column.Define = i < defines_.size() ? defines_[i].get() : nullptr;
-        column.WireType = described ? columns_[i]->DataType : WireTypeOf(column.Define->Buffers.DataType);
+        column.WireType = described       ? columns_[i]->DataType
+                          : column.Define ? WireTypeOf(column.Define->Buffers.DataType)
+                                          : uint16_t(TypeChar);  // of a gap between the defines
         bool isLong = column.WireType == TypeLong || column.WireType == TypeLongRaw;
         column.Form = WireForm(column.WireType);
         // A column that can only be NULL has the size 0. So have LONGs, which always carry a value.
@@ -199,7 +200,7 @@ int32_t TNetStmt::Fetch(TNetErrorHandle* error, uint32_t rows) {
 int32_t TNetStmt::FetchRows(TNetErrorHandle* error) {
     if (rows_.Count() && NeedsRedefine()) {
         // The rows that came with the execution can't serve these defines: once more,
-        // without them.
+        // without them. Callers who know of such defines ask for no rows ahead.
         uint32_t rows = std::exchange(fetchRows_, 0);
         uint32_t prefetch = std::exchange(prefetchRows_, 0);
         int32_t status = Run(error, ModeDefault);
@@ -223,11 +224,9 @@ int32_t TNetStmt::FetchRows(TNetErrorHandle* error) {
     return deferredStatus_ == Error && fetchIndex_ == fetchRows_ ? Success : DeferredStatus(error);
 }
 
-void TNetStmt::WriteFetchRequest() {
-    if (result_.Cursor.SvcCtx() != SvcCtx) throw EDBError(1001, "ORA-01001: invalid cursor\n");
-    bool lobPrefetch = false;
+// A column that nobody asked for needs a define too, where defines are sent.
+void TNetStmt::CompleteDefines() {
     for (size_t i = 0; i < std::max(defines_.size(), columns_.size()); ++i) {
-        // A column that nobody asked for needs a define too, where defines are sent.
         if (i >= defines_.size()) defines_.resize(i + 1);
         if (!defines_[i]) {
             defines_[i] = std::make_unique<TNetParam>(this, "", true);
@@ -237,10 +236,18 @@ void TNetStmt::WriteFetchRequest() {
             }
         }
         if (i < columns_.size() && defines_[i]->TypeOid.empty()) defines_[i]->TypeOid = columns_[i]->TypeOid;
-        lobPrefetch |= defines_[i]->WantsLobPrefetch();
     }
+}
+
+bool TNetStmt::WantsLobPrefetch() const {
+    return std::ranges::any_of(defines_, [](auto& define) { return define && define->WantsLobPrefetch(); });
+}
+
+void TNetStmt::WriteFetchRequest() {
+    if (result_.Cursor.SvcCtx() != SvcCtx) throw EDBError(1001, "ORA-01001: invalid cursor\n");
+    CompleteDefines();
     if (mode_ == TCallMode::Combined && NeedsRedefine()) mode_ = TCallMode::Redefine;
-    if (mode_ == TCallMode::Combined && !lobPrefetch) return WriteFetch();
+    if (mode_ == TCallMode::Combined && !WantsLobPrefetch()) return WriteFetch();
     WriteExecute(OptFetch, false, true, false);
 }
 

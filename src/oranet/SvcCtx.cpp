@@ -234,10 +234,12 @@ void TNetSvcCtx::AskVersion() {
     in.ReadUB1();
 }
 
-int32_t TNetSvcCtx::GetServerVersionText(void* buffer, uint32_t size) {
-    if (ServerVersion > 8000 && VersionBanner.empty()) AskVersion();
-    StrToOCIBuffer(ServerVersion <= 8000 ? "Oracle7" : VersionBanner, buffer, size, Env() && Env()->UTF16Mode);
-    return oci::Success;
+int32_t TNetSvcCtx::GetServerVersionText(TNetErrorHandle* error, void* buffer, uint32_t size) {
+    return Guard(error, nullptr, [&] {
+        if (ServerVersion > 8000 && VersionBanner.empty()) AskVersion();
+        StrToOCIBuffer(ServerVersion <= 8000 ? "Oracle7" : VersionBanner, buffer, size, Env() && Env()->UTF16Mode);
+        return int32_t(oci::Success);
+    });
 }
 
 // ---------------------------------------------------------------- errors

@@ -71,7 +71,7 @@ public:
                            uint32_t oldSize, const void* newPassword, uint32_t newSize);
     // Ends the call that runs in another thread; it fails there with ORA-01013.
     int32_t Break(TNetErrorHandle* error);
-    int32_t GetServerVersionText(void* buffer, uint32_t size);
+    int32_t GetServerVersionText(TNetErrorHandle* error, void* buffer, uint32_t size);
 
     // -- For everyone who makes calls.
 

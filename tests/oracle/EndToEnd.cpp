@@ -107,6 +107,20 @@ TEST_F(EndToEnd, TransactionsFollowTheServer) {
     Run("drop table t");
 }
 
+TEST_F(EndToEnd, TextsThatTheServerMakesTakeOneExecution) {
+    Run("create sequence steps");
+    for (const char* expected : {"1", "2"}) {
+        TOCIRecordSet rows;
+        rows.SetConnection(&Connection);
+        rows.Command().NumbersAsText = true;
+        rows.SetSQL("select steps.nextval from dual");
+        rows.Open();
+        rows.GetNextRecord();
+        EXPECT_EQ(rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).AsText(), expected);
+    }
+    Run("drop sequence steps");
+}
+
 TEST_F(EndToEnd, SessionAnswersQuestions) {
     EXPECT_EQ(Connection.GetCachedSchema(), "SCOTT");
     EXPECT_EQ(Connection.GetCachedSessionUser(), "SCOTT");

@@ -142,6 +142,16 @@ TEST_P(Direct, ACursorBelongsToItsLogon) {
     EXPECT_STREQ(text, "d");
 }
 
+// A lost server gives every call a status, and no exception.
+TEST_P(Direct, FailuresCrossTheTableAsStatuses) {
+    Server.Stop();
+    char text[64];
+    EXPECT_EQ(S.Api.OCIServerVersion(S.Svc, S.Err, text, sizeof text, oci::HandleSvcCtx), oci::Error);
+    EXPECT_NE(S.ErrorCode(), 0);
+    void* notThere = nullptr;
+    EXPECT_EQ(S.Api.OCIHandleAlloc(S.Env, &notThere, 999, 0, nullptr), oci::InvalidHandle);
+}
+
 TEST_P(Direct, OneRoundTripServesASmallQuery) {
     TDirectStatement query(S, "select 42 as answer, 'abc' from dual");
     query.SetPrefetch(10);
@@ -213,6 +223,30 @@ TEST_P(Direct, TheServerConvertsWhatTheClientCannot) {
         EXPECT_STREQ(number, "12.5");
         EXPECT_STREQ(text, "x");
     }
+}
+
+TEST_P(Direct, DefinesMayLeaveGaps) {
+    Run("create table gaps (a number, c clob)");
+    char text[5] = {};
+    TDirectStatement insert(S, "insert into gaps values (1, 'x')");
+    insert.Define(2, text, 5, 5);
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(insert.Execute(), 0) << S.ErrorText();
+
+    void* lob = S.Descriptor(oci::DescriptorLob);
+    for (uint32_t prefetch : {0u, 5u}) {
+        TDirectStatement query(S, "select a, c, a, 'x' from gaps");
+        query.SetPrefetch(prefetch);
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_EQ(query.Execute(), 0) << S.ErrorText();
+            uint32_t size = 100;
+            void* define = query.Define(2, &lob, 8, oci::TypeClob);
+            S.Api.OCIAttrSet1(define, oci::HandleDefine, &size, 0, oci::AttrLobPrefetchSize, S.Err);
+            query.Define(4, text, 5, 5);
+            ASSERT_EQ(query.Fetch(), 0) << S.ErrorText();
+            EXPECT_STREQ(text, "x");
+        }
+    }
+    S.Api.OCIDescriptorFree(lob, oci::DescriptorLob);
 }
 
 TEST_P(Direct, BlocksReturnValues) {
