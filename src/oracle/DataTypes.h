@@ -17,7 +17,8 @@ enum TOraDataType : uint16_t {
     fdtOraBlob = 103,      // a TOraLob of bytes,
     fdtOraClob = 104,      //   of UTF-8 text,
     fdtWideOraClob = 105,  //   of UTF-16 text
-    fdtBFile = 106, fdtCFile = 107, fdtLabel = 108,
+    fdtBFile = 106, fdtCFile = 107,  // a TOraFile
+    fdtLabel = 108,
     // A 2-byte length and the bytes of the value, with wall time and offset for TZ.
     fdtTimeStamp = 109, fdtTimeStampTZ = 110, fdtTimeStampLTZ = 111,
     fdtIntervalYM = 112, fdtIntervalDS = 113,  // 5 and 11 bytes
@@ -38,11 +39,12 @@ enum TOraDBType : uint16_t {
 };
 
 constexpr bool IsLobType(uint16_t type) { return (type >= fdtOraBlob && type <= fdtWideOraClob) || type == fdtNClob; }
+constexpr bool IsFileType(uint16_t type) { return type == fdtBFile || type == fdtCFile; }
 constexpr bool IsLongType(uint16_t type) { return type >= fdtBlob && type <= fdtWideMemo; }
 // The record knows of them whether they are NULL, and nothing else.
 constexpr bool IsOpaqueType(uint16_t type) {
     return (type >= fdtObject && type <= fdtTable) || type == fdtXML || type == fdtUndefined || type == fdtAnyData ||
-           (type >= fdtBFile && type <= fdtLabel);
+           type == fdtLabel;
 }
 constexpr bool IsNationalType(uint16_t type) { return type >= fdtFixedNChar && type <= fdtNClob; }
 

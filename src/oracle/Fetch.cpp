@@ -2,7 +2,7 @@
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
-#include "oracle/Lob.h"
+#include "oracle/File.h"
 #include "oracle/RecordSet.h"
 #include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
@@ -98,8 +98,8 @@ TOCIRecordSet::TColumn TOCIRecordSet::PlanColumn(const TQVFieldDesc& field) cons
         case fdtXML:
         case fdtAnyData: return {&field, oci::TypeObject, NullOnly};
         case fdtReference: return {&field, oci::TypeRef, NullOnly};
-        case fdtBFile: return {&field, oci::TypeBFile, NullOnly};
-        case fdtCFile: return {&field, oci::TypeCFile, NullOnly};
+        case fdtBFile: return {&field, oci::TypeBFile, sizeof(void*), inBuffer, &T::StoreLobs};
+        case fdtCFile: return {&field, oci::TypeCFile, sizeof(void*), inBuffer, &T::StoreLobs};
         case fdtLabel: return {&field, oci::TypeLabel, NullOnly};
         case fdtUndefined: return {&field, oci::TypeUndefined, NullOnly};
         default: throw EError("Data type is not supported");
@@ -128,7 +128,7 @@ void TOCIRecordSet::FreeFetchBuffer() {
         if (!column.HasHandles()) continue;
         for (size_t at = column.BufferOffset; at < fetchBuffer_.size(); at += rowSize_) {
             void* handle = Load<void*>(&fetchBuffer_[at]);
-            if (column.ExternalType != oci::TypeCursor) TOraLob::FreeLocator(*svcCtx, handle);
+            if (column.ExternalType != oci::TypeCursor) TOraLob::FreeLocator(*svcCtx, handle, column.IsFile());
             else if (handle) svcCtx->API.OCIHandleFree(handle, oci::HandleStmt);
         }
     }
@@ -175,8 +175,7 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
                                             inPieces   ? maxLongSize
                                             : nullOnly ? 0
                                                        : size,
-                                            type, record + field.NullOffset,
-                                            inPieces ? nullptr : lengths, nullptr,
+                                            type, record + field.NullOffset, inPieces ? nullptr : lengths, nullptr,
                                             inPieces ? oci::ModeDynamic : uint32_t(oci::ModeDefault)));
     if (inPieces) {
         column.FirstRecord = record;
@@ -227,7 +226,7 @@ uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
         for (size_t at = column.BufferOffset; at < fetchBuffer_.size(); at += rowSize_) {
             if (Load<void*>(&fetchBuffer_[at])) continue;
             void* handle = nullptr;
-            if (column.ExternalType != oci::TypeCursor) handle = TOraLob::AllocLocator(*svcCtx);
+            if (column.ExternalType != oci::TypeCursor) handle = TOraLob::AllocLocator(*svcCtx, column.IsFile());
             else svcCtx->Check(svcCtx->API.OCIHandleAlloc(svcCtx->EnvHandle(), &handle, oci::HandleStmt, 0, nullptr));
             Store<void*>(&fetchBuffer_[at], handle);
         }
@@ -373,11 +372,13 @@ void TOCIRecordSet::StoreLobs(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
     const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
     TLobType type = field.DataType == fdtOraBlob ? ltBlob : field.SubDataType == fdtNClob ? ltNClob : ltClob;
-    const bool readNow = Command().LobsInMemory && !deferLobs_;
+    const bool readNow = Command().LobsInMemory && !deferLobs_ && !column.IsFile();
     rows.ForEach(
         column,
         [&](uint8_t* record, uint8_t* value) {
-            auto lob = MakeRef<TOraLob>(svcCtx, type, field.DataType == fdtWideOraClob);
+            TRef<TOraLob> lob;
+            if (column.IsFile()) lob = MakeRef<TOraFile>(svcCtx);
+            else lob = MakeRef<TOraLob>(svcCtx, type, field.DataType == fdtWideOraClob);
             lob->AdoptLocator(Load<void*>(value));
             Store<void*>(value, nullptr);
             if (readNow) lob->ReadLob();

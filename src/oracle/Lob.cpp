@@ -22,16 +22,17 @@ void CheckSize(uint64_t size) {
 TOraLob::TOraLob(TSvcCtxRef svcCtx, TLobType type, bool isUnicode)
     : TBlob(isUnicode), svcCtx_(std::move(svcCtx)), type_(type) {}
 
-void* TOraLob::AllocLocator(const TOCISvcCtx& svcCtx) {
+void* TOraLob::AllocLocator(const TOCISvcCtx& svcCtx, bool isFile) {
     void* locator = nullptr;
-    svcCtx.Check(svcCtx.API.OCIDescriptorAlloc(svcCtx.EnvHandle(), &locator, oci::DescriptorLob, 0, nullptr));
+    uint32_t type = isFile ? oci::DescriptorFile : oci::DescriptorLob;
+    svcCtx.Check(svcCtx.API.OCIDescriptorAlloc(svcCtx.EnvHandle(), &locator, type, 0, nullptr));
     return locator;
 }
 
-void TOraLob::FreeLocator(const TOCISvcCtx& svcCtx, void* locator) noexcept {
+void TOraLob::FreeLocator(const TOCISvcCtx& svcCtx, void* locator, bool isFile) noexcept {
     if (!locator) return;
     try {
-        svcCtx.API.OCIDescriptorFree(locator, oci::DescriptorLob);
+        svcCtx.API.OCIDescriptorFree(locator, isFile ? oci::DescriptorFile : oci::DescriptorLob);
     } catch (...) {
         // Nothing else can be done for it.
     }
@@ -39,7 +40,7 @@ void TOraLob::FreeLocator(const TOCISvcCtx& svcCtx, void* locator) noexcept {
 
 void** TOraLob::GetOCILobLocatorPtr() {
     if (!svcCtx_) throw EError("OCISvcCtx is not defined");
-    if (!locator_) locator_ = AllocLocator(*svcCtx_);
+    if (!locator_) locator_ = AllocLocator(*svcCtx_, type_ == ltFile);
     return &locator_;
 }
 
@@ -59,7 +60,7 @@ void TOraLob::FreeLob() {
         }
     }
     isTemporary_ = false;
-    FreeLocator(*svcCtx_, std::exchange(locator_, nullptr));
+    FreeLocator(*svcCtx_, std::exchange(locator_, nullptr), type_ == ltFile);
 }
 
 // The contents outlive the session when they are in memory by now.
@@ -102,13 +103,13 @@ void TOraLob::ReadLob() {
     TBlob::Write(0, {});  // from here on it is empty, and no longer null
 
     uint8_t form = 0;
-    if (type_ != ltBlob) {
+    const bool isText = type_ == ltClob || type_ == ltNClob;
+    if (isText) {
         svcCtx_->Check(svcCtx_->API.OCILobCharSetForm(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), locator_, &form));
         if (form == FormNational) type_ = ltNClob;
     }
     // Amounts and offsets count bytes of a BLOB, else UTF-16 units. So text is read as
     // UTF-16: what is left of it as UTF-8 doesn't tell how much was read.
-    const bool isText = type_ != ltBlob;
     const uint32_t request = uint32_t(isText ? ReadSize / 2 : ReadSize);
     auto buffer = std::make_unique_for_overwrite<uint8_t[]>(ReadSize);
     auto lock = svcCtx_->Lock();

@@ -6,12 +6,12 @@
 
 namespace lumaris {
 
-enum TLobType : uint8_t { ltBlob, ltClob, ltNClob };
+enum TLobType : uint8_t { ltBlob, ltClob, ltNClob, ltFile };
 
 // A locator on the server, and its contents in memory. What is read comes with ReadLob, or
 // on the first look at the contents when NeedRead was called. What is written stays in
 // memory until WriteLob. Text is UTF-8, or UTF-16 when the blob is Unicode.
-class TOraLob final : public TBlob {
+class TOraLob : public TBlob {
 public:
     TOraLob(TSvcCtxRef svcCtx, TLobType type, bool isUnicode = false);
 
@@ -23,11 +23,11 @@ public:
     void AdoptLocator(void* locator);
 
     // Allocates a locator descriptor for somebody who will hand it to AdoptLocator, or free it.
-    static void* AllocLocator(const TOCISvcCtx& svcCtx);
-    static void FreeLocator(const TOCISvcCtx& svcCtx, void* locator) noexcept;
+    static void* AllocLocator(const TOCISvcCtx& svcCtx, bool isFile = false);
+    static void FreeLocator(const TOCISvcCtx& svcCtx, void* locator, bool isFile = false) noexcept;
 
     void CreateTemporary();  // an empty LOB on the server that goes with this object
-    void ReadLob();          // replaces the contents by those on the server
+    virtual void ReadLob();  // replaces the contents by those on the server
     void WriteLob();         // and the other way round
     void NeedRead() { needRead_ = true; }
 
@@ -48,10 +48,13 @@ public:
     void Disconnect() override;
 
 protected:
-    ~TOraLob() override { FreeLob(); }
+    ~TOraLob() override { TOraLob::FreeLob(); }
+
+    bool IsInit();
+    const TSvcCtxRef& SvcCtx() const { return svcCtx_; }
+    bool HasLocator() const { return locator_; }
 
 private:
-    bool IsInit();
     uint16_t Charset() const { return type_ == ltBlob ? 0 : IsUnicode() ? CharsetUtf16 : CharsetUtf8; }
 
     TSvcCtxRef svcCtx_;

@@ -7,7 +7,7 @@
 #include "oci/OciTypes.h"
 #include "oracle/Command.h"
 #include "oracle/Cursor.h"
-#include "oracle/Lob.h"
+#include "oracle/File.h"
 #include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/Interval.h"
@@ -106,8 +106,8 @@ TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
         case fdtWideOraClob:
         case fdtNClob: return {oci::TypeClob, sizeof(void*)};
         case fdtCursor: return {oci::TypeCursor, 0};
-        case fdtBFile: return {oci::TypeBFile, 0};  // only NULL
-        case fdtCFile: return {oci::TypeCFile, 0};
+        case fdtBFile: return {oci::TypeBFile, sizeof(void*)};
+        case fdtCFile: return {oci::TypeCFile, sizeof(void*)};
         default: throw EError(IsOpaqueType(dataType_) ? "unsupported value type" : "Unknown data type");
     }
 }
@@ -230,6 +230,7 @@ void TOraParamDesc::CreateValueObjects() {
         if (dataType_ == fdtCursor) object = MakeRef<TOraCursor>();
         else if (IsLongType(dataType_)) object = MakeRef<TBlob>(dataType_ == fdtWideMemo);
         else if (dataType_ == fdtOraBlob) object = MakeRef<TOraLob>(svcCtx, ltBlob);
+        else if (IsFileType(dataType_)) object = MakeRef<TOraFile>(svcCtx);
         // An environment that speaks UTF-16 takes no other text.
         else
             object = MakeRef<TOraLob>(svcCtx, national_ ? ltNClob : ltClob,
@@ -257,8 +258,9 @@ void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
             static_cast<TOraCursor&>(*objects_[i]).Init(svcCtx);
             continue;
         }
-        indicators_[i] = static_cast<TBlob&>(*objects_[i]).IsNull() ? -1 : 0;
-        if (IsLobType(dataType_))
+        if (IsFileType(dataType_)) indicators_[i] = static_cast<TOraFile&>(*objects_[i]).HasNames() ? 0 : -1;
+        else indicators_[i] = static_cast<TBlob&>(*objects_[i]).IsNull() ? -1 : 0;
+        if (IsLobType(dataType_) || IsFileType(dataType_))
             Store<void*>(Slot(int32_t(i)), static_cast<TOraLob&>(*objects_[i]).GetOCILobLocator());
     }
 }
@@ -457,6 +459,7 @@ void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
         case fdtCursor: return SetItemObject(index, value.AsObject());
         default: break;
     }
+    if (IsFileType(dataType_)) throw EError("unsupported value type");
     if (!IsObjectValue()) throw EConvertError("Cannot convert type");
     if (value.Is<TRef<TSharedObject>>()) return SetItemObject(index, value.AsObject());
     CreateValueObjects();

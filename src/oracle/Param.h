@@ -40,9 +40,11 @@ public:
     TRef<TSharedObject> GetItemObject(int32_t index) override;
     void SetItemObject(int32_t index, TRef<TSharedObject> object) override;
 
-    bool IsObjectValue() const override { return IsLobType(dataType_) || IsLongType(dataType_); }
+    bool IsObjectValue() const override {
+        return IsLobType(dataType_) || IsFileType(dataType_) || IsLongType(dataType_);
+    }
     void CreateValueObjects() override;
-    TRef<TOraLob> GetItemLob(int32_t index);  // REQUIRES: the data type of a LOB
+    TRef<TOraLob> GetItemLob(int32_t index);  // REQUIRES: the data type of a LOB or a file
 
     // Each REQUIRES the data type it is for. Texts and bytes longer than the size make
     // room; above 65534 bytes they raise EError.

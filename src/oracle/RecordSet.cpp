@@ -31,7 +31,9 @@ int32_t TOraTypeRules::GetBufferSize(uint16_t dataType, int32_t length) const {
     }
 }
 
-bool TOraTypeRules::IsBlobDataType(uint16_t dataType) const { return IsLongType(dataType) || IsLobType(dataType); }
+bool TOraTypeRules::IsBlobDataType(uint16_t dataType) const {
+    return IsLongType(dataType) || IsLobType(dataType) || IsFileType(dataType);
+}
 
 bool TOraTypeRules::HasValueLen(uint16_t dataType) const {
     return (dataType >= fdtTimeStamp && dataType <= fdtTimeStampLTZ) || TTypeRules::HasValueLen(dataType);

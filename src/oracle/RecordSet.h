@@ -98,8 +98,10 @@ private:
 
         // The value is a handle that the fetch fills.
         bool HasHandles() const {
-            return ExternalType == oci::TypeBlob || ExternalType == oci::TypeClob || ExternalType == oci::TypeCursor;
+            return ExternalType == oci::TypeBlob || ExternalType == oci::TypeClob || ExternalType == oci::TypeCursor ||
+                   IsFile();
         }
+        bool IsFile() const { return ExternalType == oci::TypeBFile || ExternalType == oci::TypeCFile; }
     };
     static int32_t TakePiece(void* context, void* define, uint32_t row, void** buffer, uint32_t** length,
                              uint8_t* piece, void** indicator, uint16_t** code) noexcept;

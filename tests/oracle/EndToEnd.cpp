@@ -5,7 +5,7 @@
 
 #include "../server/StandIn.h"
 #include "oracle/Connection.h"
-#include "oracle/Lob.h"
+#include "oracle/File.h"
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
 #include "oranet/DirectApi.h"
@@ -183,6 +183,52 @@ TEST_F(EndToEnd, TextsAreUtf16WhenAskedFor) {
         EXPECT_EQ(Ask("select 'Käse 😀' from dual", true), "Käse 😀");
         EXPECT_EQ(Connection.QueryText("begin :x := 'Grüße'; end;"), "Grüße");
     }
+}
+
+TEST_F(EndToEnd, Files) {
+    Run("create table files (id number(5), f bfile)");
+    TOCICommand insert;
+    insert.SetConnection(&Connection);
+    insert.SetSQL("insert into files values (1, :f)");
+    auto& param = static_cast<TOraParamDesc&>(insert.Params()[0]);
+    param.SetDataType(fdtBFile);
+    param.SetParamType(pdInput);
+    auto& file = static_cast<TOraFile&>(*param.GetItemLob(0));
+    EXPECT_EQ(file.GetFileName(), "");
+    file.SetFileDir("docs");
+    file.SetFileName("readme.txt");
+    insert.Execute();
+    Run("insert into files values (2, bfilename('DOCS', 'gone.txt'))");
+    Run("insert into files values (3, null)");
+
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetSQL("select f from files order by id");
+    rows.Open();
+    auto next = [&]() -> TOraFile* {
+        rows.GetNextRecord();
+        return static_cast<TOraFile*>(SlotObject(rows.FieldDescs()[0].Value(rows.CurrentRecord())));
+    };
+    TOraFile* read = next();
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->GetFileDir(), "DOCS");
+    EXPECT_EQ(read->GetFileName(), "readme.txt");
+    EXPECT_TRUE(read->Exists());
+    EXPECT_EQ(read->GetSize(), 76800u);
+    EXPECT_EQ(read->Contents()[1000], 1000 % 256);
+    read->EnableNameRollback();
+    read->SetFileName("other");
+    read->SetFileName("another");
+    EXPECT_TRUE(read->IsEmpty());
+    read->Cancel();
+    EXPECT_EQ(read->GetFileName(), "readme.txt");
+    EXPECT_EQ(read->GetSize(), 76800u);
+
+    read = next();
+    EXPECT_FALSE(read->Exists());
+    EXPECT_TRUE(read->IsEmpty());  // and no error
+    rows.GetNextRecord();
+    EXPECT_TRUE(rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).IsNull());
 }
 
 }  // namespace

@@ -13,5 +13,5 @@ What a client sends passes through these modules, from the outside in:
       catalog, dictionary, lobs                       objects, the views that show them, large objects
       objects                                         object types and the images of their values
 
-Not there: BFILEs, distributed transactions. One session changes data at a time; others wait.
+Not there: distributed transactions. One session changes data at a time; others wait.
 """

@@ -91,6 +91,7 @@ TEXTS = {
     8002: "sequence {}.CURRVAL is not yet defined in this session",
     12899: "value too large for column {} (actual: {}, maximum: {})",
     22275: "invalid LOB locator specified",
+    22288: "file or LOB operation failed",
     24801: "illegal parameter value in OCI lob function",
     24337: "statement handle not prepared",
 }

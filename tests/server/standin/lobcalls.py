@@ -1,9 +1,10 @@
 """The LOB call: function 96."""
 
 from .errors import OraError
+from .lobs import FILES
 from .marshal import ProtocolError
 
-LENGTH, READ, TRIM, WRITE, OPEN, CREATE, FREE = 1, 2, 32, 64, 256, 272, 273
+LENGTH, READ, TRIM, WRITE, OPEN, CREATE, FREE, CLOSE, EXISTS = 1, 2, 32, 64, 256, 272, 273, 512, 2048
 
 
 class LobCalls:
@@ -47,6 +48,10 @@ class LobCalls:
             locator = lobs.temporary("clob" if target_offset == 112 else "blob")
         elif operation == FREE:
             lobs.free(locator)
+        elif operation == EXISTS:
+            result = lobs.file(locator) in FILES
+        elif operation in (OPEN, CLOSE):
+            lobs.open(locator)
         else:
             lob = lobs.open(locator)
             text = lob.kind == "clob"

@@ -15,6 +15,9 @@ from .errors import OraError
 
 KINDS = {"clob": 1, "blob": 2}
 
+# The files that BFILEs can name, by the alias of the directory and their own name.
+FILES = {("DOCS", "readme.txt"): bytes(range(256)) * 300}
+
 
 class Lob:
     def __init__(self, number, kind, data, temporary):
@@ -62,8 +65,21 @@ class Lobs:
         return b"\0\x26\0\x01" + bytes([flags[0], KINDS[lob.kind], flags[2], flags[3]]) + \
             lob.number.to_bytes(8, "big") + bytes(24)
 
+    @staticmethod
+    def file(locator):
+        """What a BFILE's locator names, or None for another locator."""
+        if locator[5] != 8:
+            return None
+        size = int.from_bytes(locator[16:18], "big")
+        names = locator[18:18 + size], locator[20 + size:20 + size + int.from_bytes(locator[18 + size:20 + size], "big")]
+        return names[0].decode(), names[1].decode()
+
     def open(self, locator):
         """The LOB behind a locator."""
+        if name := self.file(locator):
+            if name not in FILES:
+                raise OraError(22288)
+            return Lob(0, "blob", FILES[name], False)
         number = int.from_bytes(locator[8:16], "big")
         if locator[4] & 0x80:
             if number not in self.temporaries:
