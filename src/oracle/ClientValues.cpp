@@ -1,9 +1,8 @@
 #include "oracle/ClientValues.h"
 
 #include "base/Text.h"
-#include "oravalues/Interval.h"
+#include "oracle/Descriptors.h"
 #include "oravalues/Number.h"
-#include "oravalues/OCIDateTime.h"
 
 namespace lumaris {
 
@@ -92,9 +91,6 @@ void TClientValues::Take(const TArray& ours) {
 
 void TClientValues::GiveValue(const uint8_t* value, size_t length, size_t index) {
     uint8_t* cell = Cell(index);
-    const TOciTable& api = svcCtx_->API;
-    void* env = svcCtx_->EnvHandle();
-    void* error = svcCtx_->ErrorHandle();
     void* descriptor = form_.Descriptor ? Load<void*>(cell) : nullptr;
     switch (ours_) {
         case oci::TypeChar:
@@ -108,39 +104,18 @@ void TClientValues::GiveValue(const uint8_t* value, size_t length, size_t index)
         case oci::TypeTimeStampTZBytes: {
             TOCIDateTime time{int(form_.Descriptor)};
             time.SetBytes({value, length});
-            TDateTimeFields f = time.GetDateTime();
-            std::string zone = ours_ == oci::TypeTimeStampTZBytes ? time.GetTimeZoneName() : "";
-            TOCIText text(zone, svcCtx_->Environment->Unicode);
-            svcCtx_->Check(api.OCIDateTimeConstruct(env, error, descriptor, int16_t(f.Year), uint8_t(f.Month),
-                                                    uint8_t(f.Day), uint8_t(f.Hour), uint8_t(f.Minute),
-                                                    uint8_t(f.Second), f.Nanoseconds,
-                                                    zone.empty() ? nullptr : text.Data(), text.Size()));
-            break;
-        }
-        case oci::TypeIntervalYMBytes: {
-            TOCIInterval interval(itYearToMonth);
-            interval.SetBytes({value, 5});
-            int32_t years, months;
-            interval.GetYearMonth(years, months);
-            svcCtx_->Check(api.OCIIntervalSetYearMonth(env, error, years, months, descriptor));
-            break;
+            return WriteDescriptor(*svcCtx_, descriptor, time);
         }
         default: {
-            TOCIInterval interval(itDayToSecond);
-            interval.SetBytes({value, 11});
-            int32_t days, hours, minutes, seconds, nanoseconds;
-            interval.GetDaySecond(days, hours, minutes, seconds, nanoseconds);
-            svcCtx_->Check(
-                api.OCIIntervalSetDaySecond(env, error, days, hours, minutes, seconds, nanoseconds, descriptor));
+            TOCIInterval interval{int(form_.Descriptor)};
+            interval.SetBytes({value, size_t(ours_ == oci::TypeIntervalYMBytes ? 5 : 11)});
+            return WriteDescriptor(*svcCtx_, descriptor, interval);
         }
     }
 }
 
 size_t TClientValues::TakeValue(uint8_t* value, size_t index) {
     uint8_t* cell = Cell(index);
-    const TOciTable& api = svcCtx_->API;
-    void* env = svcCtx_->EnvHandle();
-    void* error = svcCtx_->ErrorHandle();
     void* descriptor = form_.Descriptor ? Load<void*>(cell) : nullptr;
     auto copy = [&](TByteView bytes) {
         std::memcpy(value, bytes.data(), bytes.size());
@@ -153,35 +128,13 @@ size_t TClientValues::TakeValue(uint8_t* value, size_t index) {
         case oci::TypeUnsigned: Store<uint64_t>(value, ToUnsigned(OCINumberBytes(cell))); return 8;
         case oci::TypeTimeStampBytes:
         case oci::TypeTimeStampTZBytes: {
-            int16_t year;
-            uint8_t month, day, hour, minute, second;
-            uint32_t nanoseconds;
-            svcCtx_->Check(api.OCIDateTimeGetDate(env, error, descriptor, &year, &month, &day));
-            svcCtx_->Check(api.OCIDateTimeGetTime(env, error, descriptor, &hour, &minute, &second, &nanoseconds));
-            std::string zone;
-            if (ours_ == oci::TypeTimeStampTZBytes) {
-                int8_t zoneHour, zoneMinute;
-                svcCtx_->Check(api.OCIDateTimeGetTimeZoneOffset(env, error, descriptor, &zoneHour, &zoneMinute));
-                const char* sign = zoneHour < 0 || zoneMinute < 0 ? "-" : "+";
-                zone = Format("%s%d:%d", sign, std::abs(zoneHour), std::abs(zoneMinute));
-            }
             TOCIDateTime time{int(form_.Descriptor)};
-            time.Construct(year, month, day, hour, minute, second, nanoseconds, zone);
+            ReadDescriptor(*svcCtx_, descriptor, time);
             return copy(time.Bytes());
         }
-        case oci::TypeIntervalYMBytes: {
-            int32_t years, months;
-            svcCtx_->Check(api.OCIIntervalGetYearMonth(env, error, &years, &months, descriptor));
-            TOCIInterval interval(itYearToMonth);
-            interval.SetYearMonth(years, months);
-            return copy(interval.Bytes());
-        }
         default: {
-            int32_t days, hours, minutes, seconds, nanoseconds;
-            svcCtx_->Check(
-                api.OCIIntervalGetDaySecond(env, error, &days, &hours, &minutes, &seconds, &nanoseconds, descriptor));
-            TOCIInterval interval(itDayToSecond);
-            interval.SetDaySecond(days, hours, minutes, seconds, nanoseconds);
+            TOCIInterval interval{int(form_.Descriptor)};
+            ReadDescriptor(*svcCtx_, descriptor, interval);
             return copy(interval.Bytes());
         }
     }

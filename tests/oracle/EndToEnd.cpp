@@ -5,6 +5,7 @@
 
 #include "../server/StandIn.h"
 #include "oracle/Connection.h"
+#include "oracle/Descriptors.h"
 #include "oracle/File.h"
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
@@ -229,6 +230,35 @@ TEST_F(EndToEnd, Files) {
     EXPECT_TRUE(read->IsEmpty());  // and no error
     rows.GetNextRecord();
     EXPECT_TRUE(rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).IsNull());
+}
+
+TEST_F(EndToEnd, SharedTimesAndIntervals) {
+    TSvcCtxRef svcCtx = Connection.SvcCtx();
+    for (const TSvcCtxRef& home : {TSvcCtxRef(), svcCtx}) {
+        TRef<TOraTimeStamp> time = MakeRef<TOraTimeStamp>(dtTimeStampTZ, home);
+        if (home) time->GetDescriptor();
+        EXPECT_EQ(time->GetAsString(), "");
+        time->SetAsString("2024-03-05 14:07:09.5 -00:30");
+        time->SetSvcCtx(home ? nullptr : svcCtx);
+        EXPECT_EQ(time->GetAsString(), "2024-03-05 14:07:09.500000 -00:30");
+        EXPECT_THROW(time->SetAsString("tomorrow"), EConvertError);
+        EXPECT_FALSE(time->GetIsNull());
+        TRef<TOraTimeStamp> copy = MakeRef<TOraTimeStamp>();
+        copy->Assign(*time);
+        EXPECT_EQ(copy->Compare(*time), 0);
+        copy->SetAsDateTime({45356.75});
+        EXPECT_EQ(copy->GetAsDateTime().Days, 45356.75);
+        EXPECT_LT(time->Compare(*copy), 0);
+
+        TRef<TOraInterval> interval = MakeRef<TOraInterval>(itDayToSecond, home);
+        if (home) interval->GetDescriptor();
+        interval->SetAsString("-3 04:05:06.5");
+        interval->SetSvcCtx(home ? nullptr : svcCtx);
+        EXPECT_EQ(interval->GetAsString(), "-03 04:05:06.500000");
+        interval->SetAsString("");
+        EXPECT_TRUE(interval->GetIsNull());
+        EXPECT_THROW(interval->Compare(*interval), EConvertError);
+    }
 }
 
 }  // namespace
