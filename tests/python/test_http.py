@@ -4,9 +4,10 @@ import os
 import unittest
 
 import oracle
-from support import launch, parameters
+from support import direct_only, launch, parameters
 
 
+@direct_only
 class HttpTunnelTest(unittest.TestCase):
     @classmethod
     def setUpClass(cls):

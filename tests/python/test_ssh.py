@@ -8,11 +8,12 @@ import time
 import unittest
 
 import oracle
-from support import launch, parameters
+from support import direct_only, launch, parameters
 
 PROGRAM = pathlib.Path(__file__).parents[1] / "ssh" / "sshd.py"
 
 
+@direct_only
 @unittest.skipUnless(os.path.exists("/usr/sbin/sshd"), "there is no sshd")
 class SshTest(unittest.TestCase):
     @classmethod
