@@ -14,6 +14,7 @@ TCpu& Cpu() {
                     .CarrylessMultiply = sse && __builtin_cpu_supports("pclmul"),
                     .Sha = sse && sha,
                     .Bmi2 = bool(__builtin_cpu_supports("bmi2")),
+                    .Adx = __builtin_cpu_supports("bmi2") && __builtin_cpu_supports("adx"),
                     .Avx2 = bool(__builtin_cpu_supports("avx2")),
                     .Avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw")};
     }();

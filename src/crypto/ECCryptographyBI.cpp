@@ -112,7 +112,7 @@ bool THxECCryptographyBI::Verify(TByteView hash, TByteView signature, const THxE
     auto [r, s] = UseSSHSignatureFormat ? TEcdsaSignature::FromSsh(signature) : TEcdsaSignature::FromDer(signature);
     const TBigInteger& n = parameters_.N;
     if (r.IsZeroOrNegative() || s.IsZeroOrNegative() || r >= n || s >= n) return false;
-    TBigInteger inverse = order_.Power(s, n - 2);
+    TBigInteger inverse = order_.Invert(s);
     THxECPointBI sum = MultiplySum(DigestToNumber(hash, n) * inverse % n, point, r * inverse % n);
     return !sum.IsInfinity && sum.X % n == r;
 }

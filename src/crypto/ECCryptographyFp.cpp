@@ -3,7 +3,9 @@
 #include "crypto/ECCryptographyFp.h"
 
 #include "base/HxErrors.h"
+#include "crypto/Cpu.h"
 #include "crypto/ModulusWords.h"
+#include "crypto/P256Hardware.h"
 
 namespace lumaris {
 
@@ -15,7 +17,10 @@ size_t WordsFor(const TBigInteger& prime) {
     return words <= 4 ? 4 : words <= 6 ? 6 : 9;
 }
 
-template <size_t N, bool IsP256 = false>
+// How numbers are multiplied: the prime of P-256 allows for faster ways.
+enum class TField { Any, P256, P256Hardware };
+
+template <size_t N, TField Field = TField::Any>
 class TPrimeCurve {
 public:
     struct TNumber {
@@ -23,6 +28,9 @@ public:
     };
     struct TPoint {
         TNumber X, Y, Z;
+    };
+    struct TBasePoint {  // with a Z of 1
+        TNumber X, Y;
     };
 
     TPrimeCurve(const TModulus& field, const TBigInteger& a)
@@ -39,9 +47,8 @@ public:
     }
     THxECPointBI Leave(const TPoint& point) const {
         if (IsZero(point.Z)) return {0, 0, true};
-        TNumber inverse;
-        field_.Power(inverse.Words, point.Z.Words, field_.Value() - 2);
-        TNumber square = Sqr(inverse), x = Mul(point.X, square), y = Mul(point.Y, Mul(square, inverse));
+        TNumber inverse = Invert(point.Z), square = Sqr(inverse), x = Mul(point.X, square),
+                y = Mul(point.Y, Mul(square, inverse));
         return {field_.Leave(x.Words), field_.Leave(y.Words)};
     }
 
@@ -81,54 +88,76 @@ public:
         return r;
     }
 
-    // Four bits of the scalar at a time; each entry of the table is read to find one.
+    TPoint Add(const TPoint& p, const TBasePoint& q) const {
+        TNumber pzz = Sqr(p.Z), h = Sub(Mul(q.X, pzz), p.X), slope = Sub(Mul(q.Y, Mul(p.Z, pzz)), p.Y);
+        TNumber hh = Sqr(h), hhh = Mul(h, hh), v = Mul(p.X, hh);
+        TPoint r;
+        r.Z = Mul(p.Z, h);
+        r.X = Sub(Sub(Sqr(slope), hhh), Add(v, v));
+        r.Y = Sub(Mul(slope, Sub(v, r.X)), Mul(p.Y, hhh));
+        uint64_t pFinite = ~ZeroMask(p.Z);
+        if (ZeroMask(h) & ZeroMask(slope) & pFinite) return Double(p);
+        TPoint only{q.X, q.Y, {}};
+        std::copy_n(field_.One(), N, only.Z.Words);
+        Select(r, only, ~pFinite);
+        return r;
+    }
+
+    // A scalar is cut into windows with digits from -16 to 16, so that a table of 16 multiples
+    // does; each entry of it is read to find one.
     TPoint Multiply(const TPoint& point, const TBigInteger& scalar, size_t bits) const {
-        TPoint table[16] = {}, result{};
-        table[1] = point;
-        for (size_t i = 2; i < 16; ++i) table[i] = i % 2 ? Add(table[i - 1], point) : Double(table[i / 2]);
-        for (size_t window = (std::max(bits, scalar.BitCount()) + 3) / 4; window-- > 0;) {
-            uint64_t digit = 0;
-            for (size_t i = 4; i-- > 0;) {
-                result = Double(result);
-                digit = digit << 1 | uint64_t(scalar.TestBit(4 * window + i));
-            }
-            result = Add(result, Find(table, 16, digit));
+        constexpr size_t width = 5;
+        TPoint table[1 << (width - 1)] = {point}, result{};
+        for (size_t i = 1; i < std::size(table); ++i)
+            table[i] = i % 2 ? Double(table[i / 2]) : Add(table[i - 1], point);
+        for (size_t window = WindowCount<width>(std::max(bits, scalar.BitCount())); window-- > 0;) {
+            for (size_t i = 0; i < width; ++i) result = Double(result);
+            auto [digit, negative] = Digit<width>(scalar, window);
+            TPoint addend = Find(table, digit);
+            Select(addend.Y, Sub({}, addend.Y), negative);
+            result = Add(result, addend);
         }
         SecureZero(table, sizeof table);
         return result;
     }
 
-    // The base point's multiples for MultiplyBase. A scalar is written in Teeth rows, one above
-    // the other; each column is an index into the table. There are two tables, one for either
-    // half of the columns: so half as many doublings do.
-    static constexpr size_t Teeth = 5, Entries = 1 << Teeth;
-    using TBaseTable = TPoint[2][Entries];
+    // The multiples of the base point are known for every window: so nothing has to be doubled.
+    static constexpr size_t BaseWidth = 6;
+    using TBaseWindow = TBasePoint[1 << (BaseWidth - 1)];
 
-    void FillBaseTable(TBaseTable& table, TPoint base, size_t bits) const {
-        size_t columns = (bits + Teeth - 1) / Teeth, half = (columns + 1) / 2;
-        for (size_t tooth = 0; tooth < Teeth; ++tooth) {
-            for (size_t column = 0; column < columns; ++column, base = Double(base)) {
-                if (column == 0) table[0][1 << tooth] = base;
-                if (column == half) table[1][1 << tooth] = base;
-            }
+    std::vector<uint64_t> MakeBaseTable(TPoint base, size_t bits) const {
+        constexpr size_t entries = 1 << (BaseWidth - 1);
+        std::vector<TPoint> points;
+        for (size_t window = WindowCount<BaseWidth>(bits); window-- > 0;) {
+            size_t first = points.size();
+            points.push_back(base);
+            for (size_t i = 1; i < entries; ++i)
+                points.push_back(i % 2 ? Double(points[first + i / 2]) : Add(points[first + i - 1], base));
+            base = Double(points.back());
         }
-        for (auto& half : table) {
-            half[0] = {};
-            for (size_t i = 3; i < Entries; ++i)
-                if (size_t top = std::bit_floor(i); top != i) half[i] = Add(half[top], half[i - top]);
+        // One division for all: each Z's inverse is the product's, times all other Zs.
+        std::vector<TNumber> products(points.size() + 1);
+        std::copy_n(field_.One(), N, products[0].Words);
+        for (size_t i = 0; i < points.size(); ++i) products[i + 1] = Mul(products[i], points[i].Z);
+        TNumber inverse = Invert(products.back());
+        std::vector<uint64_t> table(points.size() * sizeof(TBasePoint) / sizeof(uint64_t));
+        for (size_t i = points.size(); i-- > 0;) {
+            TNumber own = Mul(inverse, products[i]), square = Sqr(own);
+            inverse = Mul(inverse, points[i].Z);
+            Store<TBasePoint>(&table[i * sizeof(TBasePoint) / sizeof(uint64_t)],
+                              {Mul(points[i].X, square), Mul(points[i].Y, Mul(square, own))});
         }
+        return table;
     }
-    TPoint MultiplyBase(const TBaseTable& table, const TBigInteger& scalar, size_t bits) const {
-        size_t columns = (bits + Teeth - 1) / Teeth, half = (columns + 1) / 2;
-        auto find = [&](const TPoint* entries, size_t column) {
-            uint64_t digit = 0;
-            for (size_t tooth = 0; column < columns && tooth < Teeth; ++tooth)
-                digit |= uint64_t(scalar.TestBit(tooth * columns + column)) << tooth;
-            return Find(entries, Entries, digit);
-        };
+    TPoint MultiplyBase(const std::vector<uint64_t>& table, const TBigInteger& scalar, size_t bits) const {
+        auto* windows = reinterpret_cast<const TBaseWindow*>(table.data());
         TPoint result{};
-        for (size_t column = half; column-- > 0;)
-            result = Add(Add(Double(result), find(table[0], column)), find(table[1], column + half));
+        for (size_t window = WindowCount<BaseWidth>(bits); window-- > 0;) {
+            auto [digit, negative] = Digit<BaseWidth>(scalar, window);
+            TBasePoint addend = Find(windows[window], digit);
+            Select(addend.Y, Sub({}, addend.Y), negative);
+            Select(result, Add(result, addend), 0 - ((0 - digit) >> 63));
+        }
         return result;
     }
 
@@ -147,14 +176,16 @@ private:
     }
     TNumber Mul(const TNumber& a, const TNumber& b) const {
         TNumber r;
-        if constexpr (IsP256) MultiplyP256(r.Words, a.Words, b.Words, p_);
+        if constexpr (Field == TField::P256Hardware) MultiplyP256Hardware(r.Words, a.Words, b.Words);
+        else if constexpr (Field == TField::P256) MultiplyP256(r.Words, a.Words, b.Words, p_);
         else MultiplyWords<N>(r.Words, a.Words, b.Words, p_, inverse_);
         return r;
     }
     TNumber Sqr(const TNumber& a) const {
-        if constexpr (IsP256) return Mul(a, a);
         TNumber r;
-        MultiplyWords<N, true>(r.Words, a.Words, a.Words, p_, inverse_);
+        if constexpr (Field == TField::P256Hardware) SquareP256Hardware(r.Words, a.Words);
+        else if constexpr (Field == TField::P256) MultiplyP256(r.Words, a.Words, a.Words, p_);
+        else MultiplyWords<N, true>(r.Words, a.Words, a.Words, p_, inverse_);
         return r;
     }
     TNumber Add(const TNumber& a, const TNumber& b) const {
@@ -175,17 +206,39 @@ private:
         return ((bits | (0 - bits)) >> 63) - 1;
     }
     static bool IsZero(const TNumber& a) { return ZeroMask(a) != 0; }
-    // a = b where the mask is set.
-    static void Select(TPoint& a, const TPoint& b, uint64_t mask) {
-        uint64_t* to = a.X.Words;
-        const uint64_t* from = b.X.Words;
-        for (size_t i = 0; i < 3 * N; ++i) to[i] = (to[i] & ~mask) | (from[i] & mask);
+    TNumber Invert(const TNumber& a) const {
+        TNumber r;
+        field_.Invert(r.Words, a.Words);
+        return r;
+    }
+    // a = b where the mask is set. T is a struct of numbers.
+    template <class T>
+    static void Select(T& a, const T& b, uint64_t mask) {
+        auto* to = reinterpret_cast<uint64_t*>(&a);
+        auto* from = reinterpret_cast<const uint64_t*>(&b);
+        for (size_t i = 0; i < sizeof(T) / sizeof(uint64_t); ++i) to[i] = (to[i] & ~mask) | (from[i] & mask);
     }
 
-    // The entry of this index, found by reading all of them. Entry 0 is the point at infinity.
-    static TPoint Find(const TPoint* entries, size_t count, uint64_t index) {
-        TPoint entry{};
-        for (uint64_t i = 1; i < count; ++i) Select(entry, entries[i], 0 - (((i ^ index) - 1) >> 63));
+    template <size_t Width>
+    static size_t WindowCount(size_t bits) {
+        return bits / Width + 1;  // the highest digit may carry
+    }
+    // The digit of a window and a mask for its sign. The bit below the window counts as well:
+    // where it is set, the window below took 2^Width too much away.
+    template <size_t Width>
+    static std::pair<uint64_t, uint64_t> Digit(const TBigInteger& scalar, size_t window) {
+        size_t start = window * Width;
+        uint64_t digit = start > 0 && scalar.TestBit(start - 1);
+        for (size_t i = 0; i < Width; ++i) digit += uint64_t(scalar.TestBit(start + i)) << i;
+        uint64_t negative = 0 - uint64_t(scalar.TestBit(start + Width - 1));
+        return {(digit ^ negative) - negative + (negative & (1 << Width)), negative};
+    }
+
+    // The entry of the digit, found by reading all of them. Digit 0 is all zeros.
+    template <class T, size_t Count>
+    static T Find(const T (&entries)[Count], uint64_t digit) {
+        T entry{};
+        for (uint64_t i = 0; i < Count; ++i) Select(entry, entries[i], 0 - ((((i + 1) ^ digit) - 1) >> 63));
         return entry;
     }
 
@@ -199,7 +252,8 @@ private:
 // Calls the action with the curve of the right width.
 template <class TAction>
 auto WithCurve(const TModulus& field, const TBigInteger& a, TAction action) {
-    if (field.IsP256()) return action(TPrimeCurve<4, true>(field, a));
+    if (field.IsP256() && Cpu().Adx) return action(TPrimeCurve<4, TField::P256Hardware>(field, a));
+    if (field.IsP256()) return action(TPrimeCurve<4, TField::P256>(field, a));
     switch (field.Words()) {
         case 4: return action(TPrimeCurve<4>(field, a));
         case 6: return action(TPrimeCurve<6>(field, a));
@@ -213,12 +267,15 @@ THxECCryptographyFp::THxECCryptographyFp(THxECParameters parameters)
     : THxECCryptographyBI(std::move(parameters)), field_(Parameters().P, WordsFor(Parameters().P)) {
     if (field_.Words() > 9) throw EHxError(heWrongEllipticCurvesParameters);
     SetBasePoint();
-    WithCurve(field_, Parameters().A, [&](const auto& c) {
-        using TTable = typename std::decay_t<decltype(c)>::TBaseTable;
-        auto table = std::make_shared<std::vector<uint64_t>>(sizeof(TTable) / sizeof(uint64_t));
-        c.FillBaseTable(*reinterpret_cast<TTable*>(table->data()), c.Enter(G()), Parameters().N.BitCount());
-        baseTable_ = std::move(table);
+}
+
+// Most curves only check what others have signed: the table is made when it is needed.
+const std::vector<uint64_t>& THxECCryptographyFp::BaseTable() const {
+    std::call_once(base_->Once, [&] {
+        WithCurve(field_, Parameters().A,
+                  [&](const auto& c) { base_->Points = c.MakeBaseTable(c.Enter(G()), Parameters().N.BitCount()); });
     });
+    return base_->Points;
 }
 
 bool THxECCryptographyFp::IsPointOnCurve(const THxECPointBI& point) const {
@@ -237,24 +294,17 @@ THxECPointBI THxECCryptographyFp::Multiply(const THxECPointBI& point, const TBig
                      [&](const auto& c) { return c.Leave(c.Multiply(c.Enter(point), scalar, bits)); });
 }
 
-template <class TCurve>
-static auto MultiplyBaseWith(const TCurve& c, const std::vector<uint64_t>& table, const TBigInteger& scalar,
-                             size_t bits) {
-    return c.MultiplyBase(*reinterpret_cast<const typename TCurve::TBaseTable*>(table.data()), scalar, bits);
-}
-
 THxECPointBI THxECCryptographyFp::MultiplyBase(const TBigInteger& scalar) const {
     size_t bits = Parameters().N.BitCount();
     return WithCurve(field_, Parameters().A,
-                     [&](const auto& c) { return c.Leave(MultiplyBaseWith(c, *baseTable_, scalar, bits)); });
+                     [&](const auto& c) { return c.Leave(c.MultiplyBase(BaseTable(), scalar, bits)); });
 }
 
 THxECPointBI THxECCryptographyFp::MultiplySum(const TBigInteger& ofBase, const THxECPointBI& point,
                                               const TBigInteger& ofPoint) const {
     size_t bits = Parameters().N.BitCount();
     return WithCurve(field_, Parameters().A, [&](const auto& c) {
-        return c.Leave(
-            c.Add(MultiplyBaseWith(c, *baseTable_, ofBase, bits), c.Multiply(c.Enter(point), ofPoint, bits)));
+        return c.Leave(c.Add(c.MultiplyBase(BaseTable(), ofBase, bits), c.Multiply(c.Enter(point), ofPoint, bits)));
     });
 }
 

@@ -1,6 +1,8 @@
 // Curves over prime fields: y^2 = x^3 + Ax + B modulo P.
 #pragma once
 
+#include <mutex>
+
 #include "crypto/ECCryptographyBI.h"
 
 namespace lumaris {
@@ -21,8 +23,14 @@ public:
                              const TBigInteger& ofPoint) const override;
 
 private:
+    const std::vector<uint64_t>& BaseTable() const;
+
     TModulus field_;
-    std::shared_ptr<const std::vector<uint64_t>> baseTable_;  // shared by copies
+    struct TBase {
+        std::once_flag Once;
+        std::vector<uint64_t> Points;  // multiples of the base point
+    };
+    std::shared_ptr<TBase> base_ = std::make_shared<TBase>();  // shared by copies
 };
 
 }  // namespace lumaris

@@ -70,7 +70,7 @@ TBigInteger SolveSignature(const TModulus& order, const TBigInteger& digest, con
     order.Enter(d.data(), secret);
     order.Enter(s.data(), r);
     order.Enter(k.data(), nonce);
-    order.Power(k.data(), k.data(), order.Value() - 2);  // the inverse
+    order.Invert(k.data(), k.data());
     order.Multiply(s.data(), s.data(), d.data());
     order.Add(s.data(), s.data(), e.data());
     order.Multiply(s.data(), s.data(), k.data());

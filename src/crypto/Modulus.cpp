@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "base/HxErrors.h"
+#include "crypto/Cpu.h"
 #include "crypto/ModulusWords.h"
+#include "crypto/P256Hardware.h"
 
 namespace lumaris {
 
@@ -38,6 +40,10 @@ TModulus::TModulus(const TBigInteger& modulus, size_t words) : value_(modulus) {
     if (isP256_) {
         multiply_ = [](auto& modulus, auto* r, auto* a, auto* b) { MultiplyP256(r, a, b, modulus.ValueWords()); };
         square_ = [](auto& modulus, auto* r, auto* a) { MultiplyP256(r, a, a, modulus.ValueWords()); };
+    }
+    if (isP256_ && Cpu().Adx) {
+        multiply_ = [](auto&, auto* r, auto* a, auto* b) { MultiplyP256Hardware(r, a, b); };
+        square_ = [](auto&, auto* r, auto* a) { SquareP256Hardware(r, a); };
     }
     auto remainder = [&](size_t bits) {
         TBigInteger rest = (TBigInteger(1) << bits) % value_;
@@ -101,6 +107,37 @@ void TModulus::Power(uint64_t* r, const uint64_t* a, const TBigInteger& exponent
         Multiply(result.data(), result.data(), entry.data());
     }
     std::copy(result.begin(), result.end(), r);
+}
+
+// a^(n - 2). Everybody knows the exponent: its zeros are skipped, and a window begins and ends
+// with a 1, so that odd powers do.
+void TModulus::Invert(uint64_t* r, const uint64_t* a) const {
+    constexpr size_t width = 5;
+    const TBigInteger exponent = value_ - 2;
+    size_t words = Words();
+    TBigInteger::TWords odd(words << (width - 1)), square(words), result(one_);
+    Square(square.data(), a);
+    std::copy_n(a, words, odd.begin());
+    for (size_t i = 1; i < size_t(1) << (width - 1); ++i)
+        Multiply(&odd[i * words], &odd[(i - 1) * words], square.data());
+    for (size_t bit = exponent.BitCount(); bit > 0;) {
+        size_t end = bit - 1, digit = exponent.TestBit(end);
+        if (digit) {
+            end = bit > width ? bit - width : 0;
+            while (!exponent.TestBit(end)) ++end;
+            for (size_t i = bit - 1; i-- > end;) digit = digit << 1 | size_t(exponent.TestBit(i));
+        }
+        for (; bit > end; --bit) Square(result.data(), result.data());
+        if (digit) Multiply(result.data(), result.data(), &odd[digit / 2 * words]);
+    }
+    std::copy(result.begin(), result.end(), r);
+}
+
+TBigInteger TModulus::Invert(const TBigInteger& value) const {
+    TBigInteger::TWords words(Words());
+    Enter(words.data(), value);
+    Invert(words.data(), words.data());
+    return Leave(words.data());
 }
 
 TBigInteger TModulus::Power(const TBigInteger& base, const TBigInteger& exponent) const {

@@ -30,12 +30,16 @@ public:
     // 32 bits; shorter ones are taken to be public.
     void Power(uint64_t* r, const uint64_t* a, const TBigInteger& exponent) const;
 
+    // r = 1 / a, or 0 for 0. REQUIRES: the modulus is prime
+    void Invert(uint64_t* r, const uint64_t* a) const;
+
     const uint64_t* One() const { return one_.data(); }
     void Enter(uint64_t* r, const TBigInteger& value) const;  // any value that isn't negative
     TBigInteger Leave(const uint64_t* a) const;
 
     // The same for a value in its usual form.
     TBigInteger Power(const TBigInteger& base, const TBigInteger& exponent) const;
+    TBigInteger Invert(const TBigInteger& value) const;
 
 private:
     template <size_t N>
