@@ -2,6 +2,7 @@
 
 #include <sys/socket.h>
 
+#include "http/Tunnel.h"
 #include "transport/TcpVio.h"
 
 namespace lumaris {
@@ -40,20 +41,21 @@ void THxSSHClient::Connect(const TDeadline& deadline, THxCancellationToken* toke
 
 std::shared_ptr<TQVVio> THxSSHClient::OpenVio(const TDeadline& deadline, THxCancellationToken* token,
                                               int& registration) const {
-    if (settings_.Http.Enabled) throw EError("An HTTP tunnel to the SSH server is not supported");
-    auto vio =
-        std::make_shared<TQVVioTcp>(settings_.Proxy, "", settings_.HostName, settings_.Port, settings_.IPVersion);
+    const THxSSHClientSettings& s = settings_;
+    std::shared_ptr<TQVVio> vio;
+    std::shared_ptr<TQVVioTcp> tcp;
+    if (s.Http.Enabled) vio = std::make_shared<TQVVioHttp>(nullptr, s.Http, s.Proxy, s.HostName, s.Port, s.IPVersion);
+    else vio = tcp = std::make_shared<TQVVioTcp>(s.Proxy, "", s.HostName, s.Port, s.IPVersion);
     if (!deadline.Never()) vio->SetConnectionTimeout(std::max(1, (deadline.Left() + 999) / 1000));
-    if (settings_.SocketReceiveBufferSize != DefaultBufferSize)
-        vio->SetReceiveBufferSize(settings_.SocketReceiveBufferSize);
-    if (settings_.SocketSendBufferSize != DefaultBufferSize) vio->SetSendBufferSize(settings_.SocketSendBufferSize);
     if (token) registration = token->Register([vio] { vio->Close(); });
-    if (!settings_.BindAddress.empty()) {
-        vio->SetBindAddress(settings_.BindAddress);
-        vio->Bind();
+    if (tcp && s.SocketReceiveBufferSize != DefaultBufferSize) tcp->SetReceiveBufferSize(s.SocketReceiveBufferSize);
+    if (tcp && s.SocketSendBufferSize != DefaultBufferSize) tcp->SetSendBufferSize(s.SocketSendBufferSize);
+    if (tcp && !s.BindAddress.empty()) {
+        tcp->SetBindAddress(s.BindAddress);
+        tcp->Bind();
     }
     vio->Connect();
-    vio->SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, settings_.TCPKeepAlive);
+    if (tcp) tcp->SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, s.TCPKeepAlive);
     if (token) token->ThrowIfCancellationRequested();
     return vio;
 }

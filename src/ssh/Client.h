@@ -22,7 +22,7 @@ struct THxSSHClientSettings {
     bool TCPKeepAlive = true;
     // The system's own sizes grow with the connection; they stay unless these are changed.
     int SocketReceiveBufferSize = 32768, SocketSendBufferSize = 32768;
-    THttpOptions Http{};
+    THttpOptions Http{};  // enabled: a tunnel script leads to the server
     TProxyOptions Proxy{};
 };
 

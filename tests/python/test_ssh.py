@@ -44,6 +44,13 @@ class SshTest(unittest.TestCase):
         cursor.execute("drop table tunnelled")
         connection.close()
 
+    def test_the_ssh_server_behind_a_tunnel_script(self):
+        with launch.Tunnel() as script:
+            connection = self.connect(UseHttp=True, HttpUrl=script.url)
+            self.assertEqual(len(connection.cursor().execute("select * from bench_rows(5000)").fetchall()), 5000)
+            connection.close()
+            self.assertGreater(script.counts()[1], 10)
+
     def test_keys(self):
         locked = self.folder / "locked"
         subprocess.run(["cp", self.folder / "ed25519", locked], check=True)
