@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <random>
 
 #include "WebPeer.h"
+#include "http/Authorization.h"
 #include "http/Request.h"
 
 using namespace lumaris;
@@ -274,6 +276,46 @@ TEST(HttpResponse, IsNotFlooded) {
         }
         done = true;
     }
+}
+
+TEST(HttpResponse, DamagedAnswersOnlyRaise) {
+    // A stream of bytes that ends.
+    struct TBytesVio : TQVVio {
+        std::string Data;
+        void Connect() override {}
+        bool WaitForData(int) override { return true; }
+        size_t WriteNoWait(TByteView bytes) override { return bytes.size(); }
+        size_t ReadNoWait(std::span<uint8_t> buffer) override {
+            size_t count = std::min(buffer.size(), Data.size());
+            std::memcpy(buffer.data(), Data.data(), count);
+            Data.erase(0, count);
+            return count;
+        }
+    };
+    const std::string answers[] = {
+        "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5;ext=1\r\nhello\r\n3\r\n, a\r\n0\r\nT: x\r\n\r\n",
+        "HTTP/1.1 401 Who\r\nWWW-Authenticate: Digest realm=\"a,b\", qop=auth\r\nSet-Cookie: a; b=\r\n\r\nbody", Ok};
+    std::mt19937 random(5);
+    int good = 0;
+    for (int i = 0; i < 30000; ++i) {
+        auto vio = std::make_unique<TBytesVio>();
+        vio->Data = answers[random() % 3];
+        for (int damage = int(random() % 3); damage > 0; --damage)
+            vio->Data[random() % vio->Data.size()] = "\r\n0 :;,f\"\xFF"[random() % 10];
+        vio->Data.resize(random() % 4 ? vio->Data.size() : random() % vio->Data.size());
+        auto connection = std::make_shared<THxSecureConnection>();
+        connection->ConnectOver({}, std::move(vio));
+        auto exchange = std::make_shared<THttpExchange>();
+        exchange->Use(connection);
+        TQVHttpWebResponse response(exchange);
+        try {
+            response.RetrieveHeaders(rmGET);
+            AnswerDigest(response.Headers.Get("WWW-Authenticate"), {}, "GET", "/", "x");
+            response.ReadAsString();
+            ++good;
+        } catch (const EError&) {}
+    }
+    EXPECT_GT(good, 1000);
 }
 
 TEST(HttpRequest, FollowsRedirects) {
