@@ -26,7 +26,7 @@ constexpr char ModuleDoc[] =
     "    with SSHClientKey or SSHPassword, and name the file of its key as SSHServerKey.\r\n"
     "    UseHttp=True and HttpUrl lead it through a tunnel script on a web server.\r\n"
     "    TLS has its parameters; this version can't connect through it yet.\r\n\r\n"
-    "Version: 1.3.0\r\n\r\n"
+    "Version: " LUMARIS_VERSION "\r\n\r\n"
     "Homepage:\r\n    python/oracle";
 
 constexpr char ConnectDoc[] =
@@ -196,7 +196,7 @@ PyObject* CreateModule() {
     Check(PyModule_AddStringConstant(module.Get(), "apilevel", "2.0"));
     Check(PyModule_AddIntConstant(module.Get(), "threadsafety", 2));
     Check(PyModule_AddStringConstant(module.Get(), "paramstyle", "named"));
-    Check(PyModule_AddStringConstant(module.Get(), "version", "1.3.0"));
+    Check(PyModule_AddStringConstant(module.Get(), "version", LUMARIS_VERSION));
     return module.Release();
 }
 
