@@ -49,7 +49,7 @@ class InstallTest(unittest.TestCase):
             with zipfile.ZipFile(wheel) as archive:
                 archive.extractall(target)
             [record] = target.glob("*.dist-info/RECORD")
-            for path, digest, size in csv.reader(record.open()):
+            for path, digest, size in csv.reader(record.read_text().splitlines()):
                 content = (target / path).read_bytes()
                 if digest:
                     expected = base64.urlsafe_b64encode(hashlib.sha256(content).digest()).decode().rstrip("=")
