@@ -1,5 +1,9 @@
 #include "base/Text.h"
 
+#include <locale.h>
+#include <wctype.h>
+
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdio>
@@ -29,6 +33,38 @@ int CompareNoCase(std::string_view a, std::string_view b) {
         if (x != y) return x < y ? -1 : 1;
     }
     return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
+}
+
+namespace {
+
+bool IsAscii(std::string_view text) {
+    return std::none_of(text.begin(), text.end(), [](char c) { return c & 0x80; });
+}
+
+std::string Folded(std::string_view text, wint_t (*fold)(wint_t, locale_t)) {
+    // Every Unicode letter, whatever the process has set.
+    static const locale_t letters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    std::u16string wide = Utf8ToUtf16(text);
+    for (char16_t& c : wide)
+        if (letters && (c < 0xD800 || c > 0xDFFF))
+            if (const wint_t folded = fold(c, letters); folded <= 0xFFFF) c = char16_t(folded);
+    return Utf16ToUtf8(wide);
+}
+
+}  // namespace
+
+std::string UpperText(std::string_view text) { return IsAscii(text) ? AsciiUpper(text) : Folded(text, towupper_l); }
+std::string LowerText(std::string_view text) { return IsAscii(text) ? AsciiLower(text) : Folded(text, towlower_l); }
+
+std::string FoldedName(std::string_view name) {
+    std::string folded = UpperText(name);
+    for (const std::string_view sharp : {"ß", "ẞ"})
+        for (size_t i = 0; (i = folded.find(sharp, i)) != folded.npos;) folded.replace(i, sharp.size(), "SS");
+    return folded;
+}
+
+bool SameName(std::string_view a, std::string_view b) {
+    return SameText(a, b) || (!(IsAscii(a) && IsAscii(b)) && FoldedName(a) == FoldedName(b));
 }
 
 std::string_view TrimLeft(std::string_view text) {

@@ -1,5 +1,4 @@
-// Text is UTF-8 in std::string everywhere. Names fold by ASCII rules only: the
-// locale of the process plays no part.
+// Text is UTF-8 in std::string everywhere. The locale of the process plays no part.
 #pragma once
 
 #include <bit>
@@ -22,6 +21,14 @@ int CompareNoCase(std::string_view a, std::string_view b);
 inline bool SameText(std::string_view a, std::string_view b) {
     return a.size() == b.size() && CompareNoCase(a, b) == 0;
 }
+
+// In any alphabet, one letter for one.
+std::string UpperText(std::string_view text);
+std::string LowerText(std::string_view text);
+// A name of the user's (a column, a rule) in the form in which it is compared: upper case,
+// "SS" for "ß". Words of this system fold by ASCII rules, as above.
+std::string FoldedName(std::string_view name);
+bool SameName(std::string_view a, std::string_view b);
 
 // Without the blanks and control characters (below 33) at its ends.
 std::string_view Trim(std::string_view text);

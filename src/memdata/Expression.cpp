@@ -383,11 +383,11 @@ void TFieldConstraint::Clear() {
 
 const TFieldDesc* TFieldConstraint::GetField(std::string_view name) {
     if (const TFieldDesc* field = data_.FindField(name)) {
-        usesOtherFields_ |= !SameText(name, field_.Name);
+        usesOtherFields_ |= !SameName(name, field_.Name);
         return field;
     }
     if (placeholderName_.empty()) placeholderName_ = name;
-    return SameText(name, placeholderName_) ? &field_ : nullptr;
+    return SameName(name, placeholderName_) ? &field_ : nullptr;
 }
 
 }  // namespace lumaris

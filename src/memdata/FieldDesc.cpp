@@ -44,9 +44,9 @@ TFieldDesc& TFieldDescs::Add(std::unique_ptr<TFieldDesc> field) {
 
 TFieldDesc* TFieldDescs::FindField(std::string_view name) const {
     for (const auto& field : fields_)
-        if (!field->HasParent() && SameText(field->Name, name)) return field.get();
+        if (!field->HasParent() && SameName(field->Name, name)) return field.get();
     for (const auto& field : fields_)
-        if ((field->HasParent() && SameText(field->Name, name)) || SameText(field->ActualName, name))
+        if ((field->HasParent() && SameName(field->Name, name)) || SameName(field->ActualName, name))
             return field.get();
     return nullptr;
 }
@@ -65,13 +65,13 @@ TFieldDesc* TFieldDescs::FindFieldByActualFieldNo(int32_t number) const {
 void TFieldDescs::MakeNamesUnique() {
     std::unordered_set<std::string> taken;
     for (const auto& field : fields_)
-        if (!field->HasParent()) taken.insert(AsciiUpper(field->Name));
+        if (!field->HasParent()) taken.insert(FoldedName(field->Name));
 
     std::unordered_set<std::string> seen;
     std::unordered_map<std::string, int> nextNumber;  // from 1; an empty name begins with 0
     for (const auto& field : fields_) {
         if (field->HasParent()) continue;
-        const std::string name = AsciiUpper(field->Name);
+        const std::string name = FoldedName(field->Name);
         if (!name.empty() && seen.insert(name).second) continue;
         int& number = nextNumber.try_emplace(name, name.empty() ? 0 : 1).first->second;
         std::string suffix;

@@ -9,7 +9,7 @@ constexpr std::string_view AttributeNotFound = "Attribute %s not found";
 
 const TAttribute* Find(const TObjectType& type, std::string_view name) {
     for (const auto& attribute : type.Attributes)
-        if (SameText(attribute->Name, name)) return attribute.get();
+        if (SameName(attribute->Name, name)) return attribute.get();
     return nullptr;
 }
 

@@ -5,7 +5,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
-#include <cwctype>
 
 #include "base/Text.h"
 
@@ -145,31 +144,6 @@ bool HalfGreater(uint16_t a, uint16_t b) {
     if (magnitudeA > 0x7C00 || magnitudeB > 0x7C00) return false;
     return (a & 0x8000 ? -magnitudeA : magnitudeA) > (b & 0x8000 ? -magnitudeB : magnitudeB);
 }
-
-namespace {
-
-bool IsAscii(std::string_view text) {
-    for (char c : text)
-        if (c & 0x80) return false;
-    return true;
-}
-
-template <class TFold>
-std::string Folded(std::string_view text, TFold fold) {
-    std::u16string wide = Utf8ToUtf16(text);
-    for (char16_t& c : wide)
-        if (c < 0xD800 || c > 0xDFFF) {
-            const auto folded = fold(wint_t(c));
-            if (folded <= 0xFFFF) c = char16_t(folded);
-        }
-    return Utf16ToUtf8(wide);
-}
-
-}  // namespace
-
-std::string UpperText(std::string_view text) { return IsAscii(text) ? AsciiUpper(text) : Folded(text, std::towupper); }
-
-std::string LowerText(std::string_view text) { return IsAscii(text) ? AsciiLower(text) : Folded(text, std::towlower); }
 
 int CompareText(std::string_view a, std::string_view b, bool ignoreCase) {
     if (ignoreCase) return CompareText(UpperText(a), UpperText(b), false);

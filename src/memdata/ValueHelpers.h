@@ -60,7 +60,5 @@ bool HalfGreater(uint16_t a, uint16_t b);  // false with a NaN
 
 // Text in the order of the process's locale: -1, 0 or 1.
 int CompareText(std::string_view a, std::string_view b, bool ignoreCase);
-std::string UpperText(std::string_view text);
-std::string LowerText(std::string_view text);
 
 }  // namespace lumaris

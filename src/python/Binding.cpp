@@ -274,8 +274,7 @@ TParamRows::TParamRows(PyObject* container, bool many) : IsNone(!many && contain
         Runs.push_back(ReadContainer(container));
         return;
     }
-    if (GetPythonType(container) == ptUnknown) throw EError("unsupported value type");  // not a success without a run
-    PyRef runs = ReadContainer(container);
+    PyRef runs = ReadContainer(container, false);
     if (PyDict_Check(runs.Get())) runs = Check(PyDict_Values(runs.Get()));
     // An iterator among the items may change the list that they stand in.
     for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(runs.Get()); ++i)

@@ -1,5 +1,6 @@
 #include "python/Kinds.h"
 
+#include "base/Errors.h"
 #include "python/DateTime.h"
 #include "python/Errors.h"
 #include "python/Types.h"
@@ -48,7 +49,7 @@ TPythonType GetPythonTypeOfType(PyTypeObject* type) {
         if (type == kind.Type) return kind.Kind;
     for (auto& kind : kinds)
         if (kind.Kind < ptNaN && PyType_IsSubtype(type, kind.Type)) return kind.Kind;
-    return type->tp_iternext ? ptIterator : ptUnknown;
+    return ptUnknown;
 }
 
 TPythonType GetPythonType(PyObject* value) {
@@ -71,14 +72,31 @@ std::string_view Utf8(PyObject* text) {
     return {data, size_t(size)};
 }
 
-PyRef ReadContainer(PyObject* container) {
+namespace {
+
+// A dict of what dict() takes for a mapping, a tuple of whatever else can be gone through.
+PyRef ReadUnknown(PyObject* container, bool inOrder) {
+    if (PyObject_HasAttrString(container, "keys")) {
+        PyRef dict = Check(PyDict_New());
+        Check(PyDict_Update(dict.Get(), container));
+        return dict;
+    }
+    bool isIterable = Py_TYPE(container)->tp_iter || PySequence_Check(container);
+    // A buffer is one value.
+    if (!isIterable || PyObject_CheckBuffer(container) || (inOrder && PyAnySet_Check(container)))
+        throw EError("unsupported value type");
+    return Check(PySequence_Tuple(container));
+}
+
+}  // namespace
+
+PyRef ReadContainer(PyObject* container, bool inOrder) {
     switch (GetPythonType(container)) {
         case ptTuple:
         case ptList:
         case ptDict: return PyRef::Borrow(container);
         case ptArray: return Check(PySequence_Tuple(Check(PyObject_CallMethod(container, "tolist", nullptr)).Get()));
-        case ptIterator: return Check(PySequence_Tuple(container));
-        case ptUnknown: return Check(PyTuple_New(0));
+        case ptUnknown: return ReadUnknown(container, inOrder);
         default: return Check(PyTuple_Pack(1, container));
     }
 }

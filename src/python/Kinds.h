@@ -27,7 +27,6 @@ enum TPythonType : uint8_t {
     ptDbType,
     ptDescription,
     ptCallable,
-    ptIterator,
     ptSpecific,
     ptNaN,
     ptInfinity,
@@ -45,10 +44,10 @@ void InitKinds();
 // interpreter's error.
 std::string_view Utf8(PyObject* text);
 
-// Values given in any container as a tuple, list or dict: these as they are, an array or
-// an iterator read into one, any other value alone in one. What can't be gone through in
-// order, such as a set, is empty. Reading an iterator runs Python code, which may change or
-// close anything; reading the result runs none.
-PyRef ReadContainer(PyObject* container);
+// Values given in any container as a tuple, list or dict: these as they are, other mappings
+// and iterables read into one, any other value alone in one. EError "unsupported value type"
+// for an object that is none of these, and for a set where the order counts. Reading runs
+// Python code, which may change or close anything; reading the result runs none.
+PyRef ReadContainer(PyObject* container, bool inOrder = true);
 
 }  // namespace lumaris

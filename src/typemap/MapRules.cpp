@@ -57,7 +57,7 @@ void TQVMapRules::Move(size_t from, size_t to) {
 const TQVMapRule* TQVMapRules::FindRuleByFieldName(std::string_view fieldName, uint16_t dbType, int32_t length,
                                                    int32_t scale) const {
     for (const auto& rule : rules_) {
-        if (rule->FieldName.empty() || !SameText(rule->FieldName, fieldName)) continue;
+        if (rule->FieldName.empty() || !SameName(rule->FieldName, fieldName)) continue;
         if (rule->DBType == 0 || (rule->DBType == dbType && rule->Bounds.Admits(length, scale))) return rule.get();
     }
     return nullptr;

@@ -144,6 +144,15 @@ TEST(Text, ReadsAndWritesHex) {
     EXPECT_EQ(BytesToHex(HexToBytes("00ff10")), "00ff10");
 }
 
+TEST(Text, NamesDifferByMoreThanTheCaseOfLetters) {
+    const struct {
+        const char *A, *B;
+        bool Same;
+    } cases[] = {{"id", "ID", true},     {"GRÖSSE", "größe", true},   {"ΑΒΓ", "αβγ", true},       {"Имя", "ИМЯ", true},
+                 {"名前", "名前", true}, {"STRAẞE", "strasse", true}, {"größe", "grosse", false}, {"é", "e", false}};
+    for (auto& [a, b, same] : cases) EXPECT_EQ(SameName(a, b), same) << a;
+}
+
 TEST(Text, TakesQuotesOff) {
     const char* cases[][2] = {{"'ab''c'", "ab'c"}, {"'ab'cd", "ab"}, {"'ab", "'ab"},
                               {"abc", "abc"},      {"'ab''", "ab'"}, {"''", ""}};

@@ -50,6 +50,7 @@ TEST(Layout, DuplicateNamesGetNumbers) {
         {{"ID", "id", "ID"}, {"ID", "id_1", "ID_2"}},
         {{"ID", "ID_1", "ID"}, {"ID", "ID_1", "ID_2"}},
         {{"", "ID", "", "ID"}, {"_0", "ID", "_1", "ID_1"}},
+        {{"GRÖSSE", "größe"}, {"GRÖSSE", "größe_1"}},
     };
     for (const auto& [names, expected] : cases) {
         std::vector<TColumn> columns;

@@ -1,5 +1,6 @@
 """The life of a cursor: states, fetching, positions, descriptions, type casts."""
 
+import collections.abc
 import csv
 import datetime
 import io
@@ -131,6 +132,34 @@ class CursorTest(DatabaseTest):
                     self.assertEqual(self.cursor.rowcount, 3)
                 else:
                     self.assertEqual(len(self.cursor.fetchall()), rows)
+
+    def test_parameters_come_in_any_container(self):
+        class Record(collections.abc.Mapping):
+            def __getitem__(self, name):
+                return {"a": 1, "b": "x"}[name]
+
+            def __iter__(self):
+                return iter(("b", "a"))
+
+            def __len__(self):
+                return 2
+
+        for values in ((1, "x"), {"b": "x", "a": 1}, collections.ChainMap({"a": 1}, {"b": "x", "a": 7}),
+                       collections.UserDict(a=1, b="x"), Record(), {1: 0, "x": 0}.keys(), collections.deque([1, "x"]),
+                       collections.UserList([1, "x"])):
+            with self.subTest(values=values):
+                self.assertEqual(self.cursor.execute("select :a, :b from dual", values).fetchall(), [(1.0, "x")])
+        for values in {1, "x"}, bytearray(b"ab"), object():
+            with self.subTest(values=values), self.assertRaisesRegex(oracle.OperationalError, "unsupported value type"):
+                self.cursor.execute("select :a, :b from dual", values)
+
+        self.table("a number(9), b varchar2(9)")
+        people = {1: (1, "x"), 2: Record()}
+        for rows in people.values(), {(1, "x"), (2, "y")}, collections.deque(people.values()):
+            with self.subTest(rows=rows):
+                self.cursor.execute("delete from t")
+                self.assertEqual(self.cursor.executemany("insert into t values (:a, :b)", rows).rowcount, 2)
+                self.assertIn((1, "x"), self.query("select * from t"))
 
     def test_type_casts(self):
         query = "select * from bench_rows(1)"

@@ -146,9 +146,8 @@ class ParametersTest(DatabaseTest):
         for values, text in cases:
             with self.subTest(values=values), self.assertRaisesRegex(oracle.OperationalError, text):
                 self.cursor.execute("insert into t values (:a, :b)", values)
-        for call in (lambda text: self.cursor.execute(text),  # must not store the last values again
-                     lambda text: self.cursor.executemany(text, {(1, "x")})):  # a set has no order
-            self.assertRaises(oracle.OperationalError, call, "insert into t values (:a, :b)")
+        # Must not store the last values again.
+        self.assertRaises(oracle.OperationalError, self.cursor.execute, "insert into t values (:a, :b)")
         self.assertEqual(self.query("select count(*) from t"), [(1.0,)])
 
     def test_many_rows_go_in_one_call(self):

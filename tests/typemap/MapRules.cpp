@@ -59,6 +59,8 @@ TEST_F(MapRules, TheFirstRuleThatFitsWins) {
     EXPECT_EQ(typeFor(4, 2), 0);    // and the rule for one column is none for the others
     ASSERT_TRUE(Rules.FindRuleByFieldName("AMOUNT", tNumber, 4, 2));
     EXPECT_FALSE(Rules.FindRuleByFieldName("AMOUNT", tDate, 4, 2));
+    Rules.AddRule({.FieldName = "größe", .DataType = 1});
+    EXPECT_TRUE(Rules.FindRuleByFieldName("GRÖSSE", tDate, 4, 2));
 
     Rules.Move(2, 0);
     EXPECT_EQ(typeFor(9, 0), 10);
