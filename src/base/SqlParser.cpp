@@ -252,14 +252,16 @@ std::string ReplaceWhere(TSQLParser& parser, std::string_view condition, bool om
 
     // With OmitBlank, GetPrevPos lies before the blanks in front of a lexem.
     int64_t start = -1;
-    while (int code = scan.Next()) {
+    int last = lcEnd;
+    for (int code; (code = scan.Next()) != lcEnd; last = code) {
         if (code == kwWhere) start = condition.empty() ? parser.GetPrevPos() : parser.GetCurrPos();
         else if (code == scSemicolon || parser.IsClause(code)) break;
     }
     int64_t end = parser.GetPrevPos();
     if (start >= 0)
         return sql.replace(size_t(start), size_t(end - start), condition.empty() ? "" : Format(" %s", condition));
-    return condition.empty() ? sql : InsertClause(sql, end, " WHERE ", condition);
+    if (condition.empty()) return sql;
+    return InsertClause(sql, end, last == lcComment ? "\nWHERE " : " WHERE ", condition);
 }
 
 std::string SetOrderBy(TSQLParser& parser, std::string_view orderBy) {

@@ -134,6 +134,8 @@ TEST(SqlParser, AddsAndReplacesConditions) {
          "SELECT 1 FROM t WHERE b=2 ", "SELECT 1 FROM t "},
         {"SELECT 1 FROM t WHERE a=1 -- x", "SELECT 1 FROM t WHERE (a=1 -- x\n) AND b=2 ", "SELECT 1 FROM t WHERE  b=2",
          "SELECT 1 FROM t WHERE b=2", "SELECT 1 FROM t"},
+        {"SELECT 1 FROM t -- x\n;", "SELECT 1 FROM t -- x\nWHERE b=2 \n;", "SELECT 1 FROM t -- x\nWHERE b=2 \n;",
+         "SELECT 1 FROM t -- x\nWHERE b=2\n;", "SELECT 1 FROM t -- x\n;"},
         {"UPDATE t SET a=1", "UPDATE t SET a=1", "UPDATE t SET a=1", "UPDATE t SET a=1", "UPDATE t SET a=1"},
     };
     for (const TCase& c : cases) {
