@@ -12,6 +12,7 @@ import unittest
 import zipfile
 
 import oracle
+from support import direct_only
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 # What an installer does with the build-system table of pyproject.toml.
@@ -26,6 +27,7 @@ backend.build_wheel(sys.argv[1])
 """
 
 
+@direct_only
 @unittest.skipIf(sys.version_info < (3, 14), "the module is for CPython 3.14")
 @unittest.skipIf("LD_PRELOAD" in os.environ, "sanitizers are not for installing")
 class InstallTest(unittest.TestCase):
