@@ -21,6 +21,7 @@ enum TStatus : int32_t {
 enum THandleType : uint32_t {
     HandleEnv = 1, HandleError = 2, HandleSvcCtx = 3, HandleStmt = 4, HandleBind = 5, HandleDefine = 6,
     HandleDescribe = 7, HandleServer = 8, HandleSession = 9, HandleTransaction = 10,
+    HandleDirPathContext = 14, HandleDirPathColArray = 15, HandleDirPathStream = 16,
 };
 
 enum TDescriptorType : uint32_t {
@@ -91,6 +92,8 @@ enum TAttribute : uint32_t {
     AttrTransaction = 8, AttrInternalName = 25, AttrXid = 27, AttrTransactionName = 29, AttrMaxDataSize = 33,
     AttrFailoverCallback = 43, AttrProxyCredentials = 99, AttrMaxCharSize = 163, AttrStmtCacheSize = 176,
     AttrNotificationPort = 390,
+    // Of the direct path.
+    AttrDateFormat = 75, AttrBufferSize = 77, AttrNumRows = 81, AttrColCount = 82,
     // Service context, server and session.
     AttrEnv = 5, AttrServer = 6, AttrSession = 7, AttrUserName = 22, AttrPassword = 23, AttrClientId = 278,
     AttrUnauthorizedBanner = 307, AttrAuditBanner = 308,

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "SqliteDriver.h"
+#include "access/Loader.h"
 
 using namespace lumaris;
 
@@ -181,6 +182,37 @@ TEST_F(Connection, ABatchIsDoneAsAWholeOrNotAtAll) {
     EXPECT_EQ(failed, 1);
     transaction.Commit();
     EXPECT_EQ(Count(), 1);
+}
+
+TEST_F(Connection, ALoaderSendsRowByRow) {
+    Session.ExecuteInternalSQL("create table loaded (a integer, b text)");
+    TQVSimpleLoader loader;
+    loader.SetConnection(&Session);
+    loader.TableName = " ";
+    EXPECT_THROW(loader.Prepare(), EError);
+    loader.TableName = "loaded";
+    loader.AddColumn("a", fdtInt32);
+    loader.AddColumn("b", fdtString, 10);
+    loader.Prepare();
+    EXPECT_THROW(loader.PutColumnData(2, 1, 1), EError);
+    EXPECT_THROW(loader.PutColumnData(0, 2, 1), EError);
+    loader.PutColumnData(1, 1, "wrong");
+    loader.PutColumnData(1, 1, "x");
+    loader.PutColumnData(0, 1, 1);
+    loader.PutColumnData(0, 2, 2);
+    EXPECT_EQ(loader.LoadedRows(), 1);
+    loader.ClearValuesAfterRow = false;
+    loader.PutColumnData(0, 3, 3);
+    loader.PutColumnData(1, 3, "y");
+    loader.PutColumnData(0, 4, 4);
+    loader.FlushPending();
+    loader.FlushPending();
+    loader.Finish();
+    auto rows = Session.OpenInternalRecordSet("select b from loaded order by a");
+    std::string all;
+    for (rows->GetNextRecord(); !rows->GetEof(); rows->GetNextRecord())
+        all += rows->GetFieldAsVariant(rows->FieldDescs()[0], rows->CurrentRecord()).AsText() + ",";
+    EXPECT_EQ(all, "x,,y,y,");
 }
 
 TEST(SQLInfo, Names) {

@@ -4,9 +4,11 @@
 #include <chrono>
 
 #include "../server/StandIn.h"
+#include "oracle/Alerter.h"
 #include "oracle/Connection.h"
 #include "oracle/Descriptors.h"
 #include "oracle/File.h"
+#include "oracle/Loader.h"
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
 #include "oranet/DirectApi.h"
@@ -258,6 +260,105 @@ TEST_F(EndToEnd, SharedTimesAndIntervals) {
         interval->SetAsString("");
         EXPECT_TRUE(interval->GetIsNull());
         EXPECT_THROW(interval->Compare(*interval), EConvertError);
+    }
+}
+
+TEST_F(EndToEnd, LoadsManyRows) {
+    Run("create table loaded (id number(9), big number, name varchar2(60), price binary_double, day date, "
+        "at timestamp, data raw(10), body clob, \"odd name\" nvarchar2(20))");
+    TOCILoader loader;
+    loader.SetConnection(&Connection);
+    EXPECT_THROW(loader.Prepare(), EError);
+    loader.TableName = "loaded";
+    TOCIRecordSet fields;
+    fields.SetConnection(&Connection);
+    fields.SetSQL("select * from loaded");
+    fields.Open();
+    loader.AddColumns(fields.FieldDescs());
+    ASSERT_EQ(loader.Columns().size(), 9u);
+    EXPECT_THROW(loader.Prepare(), EError);  // a direct connection has no direct path
+    loader.SetProp(1059, false);
+    loader.Prepare();
+    constexpr int32_t count = 100000;
+    for (int32_t row = 1; row <= count; ++row) {
+        if (row == 2) {
+            EXPECT_THROW(loader.PutColumnData(0, 4, 1), EError);
+        }
+        loader.PutColumnData(0, row, row);
+        if (row % 3 == 0) continue;  // the others are NULL
+        loader.PutColumnData(1, row, 123456789012.5);
+        loader.PutColumnData(2, row, "Größe " + std::to_string(row));
+        loader.PutColumnData(3, row, row * 0.25);
+        loader.PutColumnData(4, row, TDateTime{45356.5});
+        loader.PutColumnData(5, row, TSQLTimeStamp{2024, 3, 5, 14, 7, 9, 123456});
+        loader.PutColumnData(6, row, "010203");
+        loader.PutColumnData(8, row, "ß");
+    }
+    loader.PutColumnData(7, count, "a text");
+    EXPECT_THROW(loader.PutColumnData(0, 5, 1), EError);
+    loader.FlushPending();
+    EXPECT_EQ(loader.LoadedRows(), count);
+    loader.Finish();
+    EXPECT_EQ(Ask("select to_char(count(*)) || ' ' || count(name) || ' ' || count(distinct name) from loaded"),
+              "100000 66667 66667");
+    EXPECT_EQ(
+        Ask("select name || data || \"odd name\" || to_char(at, 'HH24:MI:SS.FF3') from loaded where id = 4"),
+        "Größe 4010203ß14:07:09.123");
+    EXPECT_EQ(Ask("select body from loaded where id = 100000"), "a text");
+}
+
+TEST_F(EndToEnd, HearsEvents) {
+    TOCIConnection other;
+    Prepare(other);
+    other.Connect();
+    for (TEventType type : {etAlert, etPipe}) {
+        TOCIAlerter listener, sender;
+        listener.SetConnection(&Connection);
+        sender.SetConnection(&other);
+        listener.EventType = sender.EventType = type;
+        listener.EventNames = {type == etAlert ? "it's'); x" : "PIPE"};
+        std::mutex lock;
+        std::condition_variable changed;
+        std::vector<std::string> heard;
+        listener.OnEvent = [&](const std::string& name, const std::string& message) {
+            std::lock_guard guard(lock);
+            heard.push_back(name + ": " + message);
+            changed.notify_all();
+        };
+        auto wait = [&](size_t count) {
+            std::unique_lock guard(lock);
+            return changed.wait_for(guard, std::chrono::seconds(20), [&] { return heard.size() >= count; });
+        };
+        listener.Start();
+        EXPECT_TRUE(listener.IsActive());
+        sender.SendEvent(listener.EventNames[0], "Grüße");
+        EXPECT_TRUE(wait(1));
+        if (type == etPipe) {
+            sender.PackMessage(7);
+            sender.PackMessage("text");
+            sender.SendPipeMessage("PIPE");
+            EXPECT_TRUE(wait(3));
+            EXPECT_EQ(heard, (std::vector<std::string>{"PIPE: Grüße", "PIPE: 7", "PIPE: text"}));
+        } else {
+            EXPECT_EQ(heard[0], "IT'S'); X: Grüße");
+        }
+        auto start = std::chrono::steady_clock::now();
+        listener.Stop();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+        EXPECT_FALSE(listener.IsActive());
+    }
+
+    // Ends by itself, and begins anew.
+    TOCIAlerter listener;
+    listener.SetConnection(&Connection);
+    listener.EventNames = {"QUIET"};
+    listener.TimeOut = 0;
+    std::atomic<int> waits = 0;
+    listener.OnTimeOut = [&] { return ++waits < 3; };
+    for (int i = 1; i <= 2; ++i) {
+        listener.Start();
+        for (int t = 0; t < 500 && listener.IsActive(); ++t) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        EXPECT_EQ(waits, 2 + i);
     }
 }
 

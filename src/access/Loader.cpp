@@ -1,0 +1,121 @@
+#include "access/Loader.h"
+
+#include "access/Connection.h"
+#include "access/Messages.h"
+
+namespace lumaris {
+
+void TQVLoader::SetProp(int code, const TVariant& value) {
+    switch (code) {
+        case 21: QuoteNames = value.AsBool(); break;
+        case 98: ClearValuesAfterRow = value.AsBool(); break;
+        default: RaiseInvalidProp("TQVLoader.SetProp", code);
+    }
+}
+
+TVariant TQVLoader::GetProp(int code) {
+    switch (code) {
+        case 21: return QuoteNames;
+        case 98: return ClearValuesAfterRow;
+        default: RaiseInvalidProp("TQVLoader.GetProp", code);
+    }
+}
+
+TQVLoaderColumn& TQVLoader::AddColumn(std::string name, uint16_t dataType, int32_t size) {
+    TQVLoaderColumn& column = *columns_.emplace_back(CreateColumn());
+    column.Name = std::move(name);
+    column.SetDataType(dataType);
+    column.Size = size;
+    return column;
+}
+
+void TQVLoader::AddColumns(const TFieldDescs& fields) {
+    for (const auto& field : fields) {
+        if (field->FieldDescKind != fdkData || field->HasParent() || (field->ReadOnly && SkipReadOnlyColumns)) continue;
+        FillColumn(AddColumn(TSQLInfo::Quote(field->Name), field->DataType), *field);
+    }
+}
+
+void TQVLoader::FillColumn(TQVLoaderColumn& column, const TFieldDesc& field) const {
+    column.ActualFieldNo = field.ActualFieldNo;
+    column.SubDataType = field.SubDataType;
+    bool isNumber = (field.DataType >= fdtInt8 && field.DataType <= fdtFloat) ||
+                    (field.DataType >= fdtCurrency && field.DataType <= fdtFMTBCD);
+    if (isNumber) {
+        column.Precision = field.Length;
+        column.Scale = field.Scale;
+    } else {
+        column.Size = field.Length;
+        column.DataSize = field.Size;
+    }
+}
+
+void TQVLoader::Prepare() {
+    if (Trim(TableName).empty()) throw EError("TableName must be defined");
+    Reset();
+    InternalPrepare();
+}
+
+void TQVLoader::PutColumnData(int32_t column, int32_t row, const TVariant& value) {
+    if (column < 0 || size_t(column) >= columns_.size()) throw EError("Invalid column number");
+    if (row < 1 || (row != lastRow_ + 1 && row != lastRow_ + 2)) throw EError("Invalid row number");
+    if (!CanPutColumnData()) throw EError("The PutColumnData method must be called from the OnPutData event only");
+    lastRow_ = row - 1;
+    DoPutColumnData(column, row, value);
+}
+
+void TQVLoader::Reset() {
+    lastRow_ = -1;
+    loadedRows_ = 0;
+}
+
+void TQVSimpleLoader::InternalPrepare() {
+    if (!GetConnection()) throw EError("Connection must be defined");
+    command_ = GetConnection()->CreateCommand();
+    command_->SetConnection(GetConnection());
+    command_->UseSQLAsIs = true;
+    const TSQLInfo& info = command_->GetSQLInfo();
+    std::string names, markers;
+    for (const auto& column : Columns()) {
+        names += (names.empty() ? "" : ",") + info.NormalizeName(column->Name, QuoteNames);
+        markers += markers.empty() ? "?" : ",?";
+        TParamDesc& param = *command_->AddParam();
+        param.SetDataType(column->DataType);
+        param.SetSize(column->Size);
+        param.SetParamType(pdInput);
+    }
+    command_->SetSQL("INSERT INTO " + info.NormalizeName(TableName) + "(" + names + ") VALUES (" + markers + ")");
+    command_->Prepare();
+}
+
+void TQVSimpleLoader::PutColumnData(int32_t column, int32_t row, const TVariant& value) {
+    if (lastRow_ != -1 && row == lastRow_ + 2 && lastRow_ >= loadedRows_) Flush();
+    TQVLoader::PutColumnData(column, row, value);
+}
+
+void TQVSimpleLoader::DoPutColumnData(int32_t column, int32_t, const TVariant& value) {
+    command_->Params()[size_t(column)].SetValue(value);
+}
+
+void TQVSimpleLoader::Flush() {
+    command_->Execute();
+    loadedRows_ = lastRow_ + 1;
+    if (!ClearValuesAfterRow) return;
+    for (auto& param : command_->Params()) param->SetNull(true);
+}
+
+void TQVSimpleLoader::FlushPending() {
+    if (lastRow_ >= loadedRows_) Flush();
+}
+
+void TQVSimpleLoader::Finish() {
+    if (command_) command_->Unprepare();
+    Reset();
+}
+
+void TQVSimpleLoader::Reset() {
+    TQVLoader::Reset();
+    command_.reset();
+}
+
+}  // namespace lumaris

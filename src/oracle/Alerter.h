@@ -1,0 +1,66 @@
+// Events of other sessions: named alerts (DBMS_ALERT), which arrive when their sender commits,
+// and pipes (DBMS_PIPE), which carry numbers, texts and dates.
+#pragma once
+
+#include <condition_variable>
+#include <thread>
+
+#include "access/Alerter.h"
+#include "oracle/Connection.h"
+
+namespace lumaris {
+
+enum TEventType : uint8_t { etAlert, etPipe };
+
+// Listens in a session of its own, with the settings of its connection, on a thread of its own.
+// OnEvent, OnTimeOut and OnError are called there, one at a time; Stop may be called from them.
+//
+// For pipes the first event name is the pipe.
+class TOCIAlerter final : public TQVAlerter {
+public:
+    TOCIAlerter() = default;
+    ~TOCIAlerter() override { Stop(); }
+
+    bool AutoCommit = true;          // 5: commits after an alert, when the connection's flag is on too
+    int32_t TimeOut = -1;            // 1061: seconds that one wait may last; negative: no limit
+    int32_t Interval = 0;            // 1062: seconds of rest after a wait that brought nothing
+    TEventType EventType = etAlert;  // 1063
+    bool SelfEvents = true;          // 1064: hears the alerts that it sends itself
+    // Says whether to go on after a wait that brought nothing. Without it listening ends then,
+    // unless there is an interval.
+    std::function<bool()> OnTimeOut;
+
+    void SetProp(int code, const TVariant& value) override;
+    TVariant GetProp(int code) override;
+
+    void SendEvent(const std::string& name, const std::string& message) override;
+    void Start() override;
+    void Stop() override;  // ends the wait in the server, and returns when the thread has ended
+
+    // A pipe's message is packed item by item, then sent.
+    void PackMessage(const TVariant& value);
+    void SendPipeMessage(const std::string& name = {});  // "": the first event name
+    void PurgePipe();
+
+private:
+    const std::string& FirstName() const;
+    void RunForEachName(const std::string& sql);
+    void RegisterEvents();
+    void PrepareWait();
+    void Listen();
+    bool TakeEvent();
+    void TakePipeItems();
+    void Report(const std::string& name, const std::string& message);
+    bool Rest();
+
+    TOCIConnection listenConnection_;
+    TOCICommand wait_;
+    std::thread thread_;
+    std::mutex lock_;
+    std::condition_variable changed_;
+    bool ending_ = false;
+    bool ended_ = true;
+    std::string ownMessage_;  // the last one sent while SelfEvents is off
+};
+
+}  // namespace lumaris

@@ -1,0 +1,409 @@
+#include "oracle/Loader.h"
+
+#include "access/Messages.h"
+#include "base/Text.h"
+#include "memdata/Blob.h"
+#include "oracle/Lob.h"
+#include "oracle/OraSQLInfo.h"
+#include "oravalues/DateTime.h"
+#include "oravalues/OCIDateTime.h"
+
+namespace lumaris {
+
+namespace {
+
+constexpr int32_t InsertRowCount = 200;
+
+bool IsDateTimeType(uint16_t type) {
+    return (type >= fdtDate && type <= fdtSQLTimeStamp) || (type >= fdtTimeStamp && type <= fdtTimeStampLTZ);
+}
+bool IsLargeType(uint16_t type) { return IsLongType(type) || IsLobType(type); }
+
+// What a column's values are handed over as, and the bytes of one.
+struct TExternalForm {
+    uint16_t Type;
+    size_t Size;
+};
+TExternalForm FormOf(const TQVLoaderColumn& column) {
+    switch (column.DataType) {
+        case fdtInt8:
+        case fdtInt16:
+        case fdtInt32: return {oci::TypeInteger, 4};
+        case fdtUInt8:
+        case fdtUInt16:
+        case fdtUInt32: return {oci::TypeUnsigned, 4};
+        case fdtFloat: return {oci::TypeFloat, 8};
+        // As decimal text: a float would lose digits.
+        case fdtInt64:
+        case fdtCurrency:
+        case fdtBCD:
+        case fdtFMTBCD:
+        case fdtNumber: return {oci::TypeChar, 40};
+        case fdtDate:
+        case fdtTime:
+        case fdtDateTime: return {oci::TypeDate, 7};
+        case fdtSQLTimeStamp:
+        case fdtTimeStamp:
+        case fdtTimeStampTZ:
+        case fdtTimeStampLTZ: {
+            uint16_t kind = column.DataType == fdtSQLTimeStamp ? column.SubDataType : column.DataType;
+            return {kind == fdtTimeStampTZ || kind == fdtTimeStampLTZ ? oci::TypeTimeStampTZ : oci::TypeTimeStamp, 24};
+        }
+        default:
+            if (IsLargeType(column.DataType)) return {oci::TypeChar, 4};
+            return {oci::TypeChar, column.Size > 0 ? size_t(column.Size) * 4 : 20};
+    }
+}
+
+}  // namespace
+
+void TOCILoaderColumn::SetDataType(uint16_t dataType) {
+    if (!IsDateTimeType(dataType) || !IsDateTimeType(DataType)) TQVLoaderColumn::SetDataType(dataType);
+}
+
+TOCILoader::~TOCILoader() { FreeDirectPath(); }
+
+void TOCILoader::SetConnection(TQVConnection* connection) {
+    TQVLoader::SetConnection(connection);
+    oraConnection_ = dynamic_cast<TOCIConnection*>(connection);
+}
+
+void TOCILoader::SetProp(int code, const TVariant& value) {
+    if (code == 1059) DirectPath = value.AsBool();
+    else TQVLoader::SetProp(code, value);
+}
+
+TVariant TOCILoader::GetProp(int code) { return code == 1059 ? TVariant(DirectPath) : TQVLoader::GetProp(code); }
+
+void TOCILoader::FillColumn(TQVLoaderColumn& base, const TFieldDesc& field) const {
+    TQVLoader::FillColumn(base, field);
+    auto& column = static_cast<TOCILoaderColumn&>(base);
+    column.National = IsNationalType(field.SubDataType);
+    if (field.DataType == fdtNumber) {
+        column.Size = 0;
+        column.Precision = field.Length;
+        column.Scale = field.Scale;
+    }
+}
+
+void TOCILoader::InternalPrepare() {
+    if (!oraConnection_ || !oraConnection_->SvcCtx()) throw EError("Connection must be defined");
+    if (DirectPath) PrepareDirectPath();
+    else PrepareInsert();
+}
+
+// --- INSERT statements ---
+
+void TOCILoader::PrepareInsert() {
+    const TSQLInfo& info = insert_.GetSQLInfo();
+    std::string names, markers;
+    for (size_t i = 0; i < Columns().size(); ++i) {
+        names += (i > 0 ? ", " : "") + info.NormalizeName(Columns()[i]->Name, QuoteNames);
+        markers += Format(i > 0 ? ", :%d" : ":%d", i + 1);
+    }
+    insert_.SetConnection(oraConnection_);
+    insert_.AutoCommit = true;
+    insert_.TemporaryLobs = true;
+    insert_.SetSQL("INSERT INTO " + info.NormalizeName(TableName, QuoteNames) + "(" + names + ") VALUES (" + markers +
+                   ")");
+    batchRows_ = InsertRowCount;
+    for (size_t i = 0; i < Columns().size(); ++i) {
+        TParamDesc& param = insert_.Params()[i];
+        param.SetDataType(Columns()[i]->DataType);
+        param.SetParamType(pdInput);
+        param.SetSize(IsLargeType(Columns()[i]->DataType) ? 0 : Columns()[i]->Size);
+        param.SetNational(Column(i).National);
+        param.SetArraySize(InsertRowCount);
+    }
+    insert_.Prepare();
+}
+
+void TOCILoader::InsertRows(int32_t count) {
+    insert_.BatchIters = count;
+    insert_.BatchOffset = 0;
+    insert_.Execute();
+    loadedRows_ += count;
+    for (auto& param : insert_.Params()) {
+        TVariant last = ClearValuesAfterRow ? TVariant() : param->GetItemValue(count - 1);
+        for (int32_t i = 0; i < InsertRowCount; ++i) {
+            if (last.HasValue()) param->SetItemValue(i, last);
+            else param->SetItemNull(i, true);
+        }
+    }
+}
+
+// --- Direct path ---
+
+bool TOCILoader::IsWide(const TOCILoaderColumn& column) const {
+    constexpr uint16_t firstWithWideColumns = 11000;
+    bool isText = column.DataType == fdtString || column.DataType == fdtWideString || column.DataType == fdtFixedChar ||
+                  column.DataType == fdtFixedWideChar || column.DataType == fdtOraClob ||
+                  column.DataType == fdtWideOraClob || column.DataType == fdtNClob;
+    return oraConnection_->UseUnicode && isText && SvcCtx().Home.Version() >= firstWithWideColumns;
+}
+
+void TOCILoader::PrepareDirectPath() {
+    const TOCISvcCtx& svc = SvcCtx();
+    if (svc.Home.IsDirect()) throw EError("Direct path loading is not supported in Direct mode");
+    if (svc.Home.Version() < 8100) throw EError("Need Oracle 8i Call Interface");
+    if (svc.Environment->OldStyle) throw EError("Need Oracle 8 Call Interface");
+
+    FreeDirectPath();
+    context_ = svc.Environment->AllocHandle(oci::HandleDirPathContext);
+    const TSQLInfo& info = insert_.GetSQLInfo();
+    TSQLObjectInfo table = info.SplitObjectName(info.NormalizeName(TableName, QuoteNames));
+    std::string schema = table.Schema.empty() ? oraConnection_->GetCachedSchema() : TSQLInfo::UnQuote(table.Schema);
+    svc.SetTextAttr(context_.Get(), oci::HandleDirPathContext, oci::AttrSchemaName, schema);
+    svc.SetTextAttr(context_.Get(), oci::HandleDirPathContext, oci::AttrName, TSQLInfo::UnQuote(table.Name));
+    svc.SetAttr(context_.Get(), oci::HandleDirPathContext, oci::AttrNumCols, uint32_t(Columns().size()));
+    void* columnList = svc.GetHandleAttr(context_.Get(), oci::HandleDirPathContext, oci::AttrListColumns);
+    rowSize_ = 0;
+    for (size_t i = 0; i < Columns().size(); ++i) DescribeColumn(columnList, i);
+
+    constexpr uint32_t streamSize = 131072;
+    svc.SetAttr(context_.Get(), oci::HandleDirPathContext, oci::AttrBufferSize, streamSize);
+    try {
+        svc.Check(svc.API.OCIDirPathPrepare(context_.Get(), svc.Handle(), svc.ErrorHandle()));
+    } catch (...) {
+        context_.Free();
+        throw;
+    }
+    // These two are made on the context, not on the environment.
+    auto alloc = [&](oci::THandleType type) {
+        void* handle = nullptr;
+        svc.Check(svc.API.OCIHandleAlloc(context_.Get(), &handle, type, 0, nullptr));
+        return TOCIHandle(svc.API, handle, type);
+    };
+    columnArray_ = alloc(oci::HandleDirPathColArray);
+    stream_ = alloc(oci::HandleDirPathStream);
+    batchRows_ = int32_t(svc.GetAttr(columnArray_.Get(), oci::HandleDirPathColArray, oci::AttrNumRows));
+    rows_.assign(size_t(batchRows_) * rowSize_, 0);
+}
+
+void TOCILoader::DescribeColumn(void* columnList, size_t index) {
+    const TOCISvcCtx& svc = SvcCtx();
+    TOCILoaderColumn& column = Column(index);
+    void* param = nullptr;
+    svc.Check(svc.API.OCIParamGet(columnList, oci::DescriptorParam, svc.ErrorHandle(), &param, uint32_t(index + 1)));
+    struct TFreer {
+        const TOCISvcCtx& Svc;
+        void* Param;
+        ~TFreer() { Svc.API.OCIDescriptorFree(Param, oci::DescriptorParam); }
+    } freer{svc, param};
+
+    TExternalForm form = FormOf(column);
+    column.externalType_ = form.Type;
+    column.isLob_ = IsLargeType(column.DataType);
+    column.offset_ = rowSize_;
+    rowSize_ += form.Size;
+    auto set = [&](oci::TAttribute attribute, auto value) {
+        svc.SetAttr(param, oci::DescriptorParam, attribute, value);
+    };
+    std::string name = TSQLInfo::UnQuote(insert_.GetSQLInfo().NormalizeName(column.Name, QuoteNames));
+    svc.SetTextAttr(param, oci::DescriptorParam, oci::AttrName, name);
+    set(oci::AttrDataType, form.Type);
+    set(oci::AttrDataSize, uint32_t(form.Size));
+    if (IsWide(column)) set(oci::AttrCharsetId, uint16_t(CharsetUtf16));
+    else if (form.Type == oci::TypeChar) set(oci::AttrCharsetId, uint16_t(CharsetUtf8));
+    if (column.Precision > 0) set(oci::AttrPrecision, uint8_t(column.Precision));
+    if (column.Scale > 0) set(oci::AttrScale, int8_t(column.Scale));
+    std::string format = column.DateFormat;
+    if (format.empty() && (form.Type == oci::TypeTimeStamp || form.Type == oci::TypeTimeStampTZ))
+        format = "dd.mm.yyyy hh24:mi:ss.ff3";
+    if (!format.empty()) svc.SetTextAttr(param, oci::DescriptorParam, oci::AttrDateFormat, format);
+}
+
+TOCILoader::TCell TOCILoader::StoreText(const TOCILoaderColumn& column, uint8_t* slot, const std::string& text) {
+    size_t room = column.isLob_ ? SIZE_MAX : FormOf(column).Size;
+    TBytes bytes;
+    if (IsWide(column)) {
+        std::u16string wide = Utf8ToUtf16(text);
+        size_t units = std::min(wide.size(), room / 2);
+        auto* data = reinterpret_cast<const uint8_t*>(wide.data());
+        bytes.assign(data, data + 2 * units);
+    } else {
+        std::string_view fits = CutUtf8(text, room);
+        bytes.assign(fits.begin(), fits.end());
+    }
+    if (column.isLob_) {
+        const TBytes& kept = longValues_.emplace_back(std::move(bytes));
+        return {kept.data(), kept.size()};
+    }
+    std::copy(bytes.begin(), bytes.end(), slot);
+    return {slot, bytes.size()};
+}
+
+TOCILoader::TCell TOCILoader::Store(const TOCILoaderColumn& column, uint8_t* slot, const TVariant& value) {
+    if (column.isLob_) {
+        if (value.IsText()) return StoreText(column, slot, value.AsText());
+        TBytes bytes;
+        if (value.Type() == TVariantType::SharedObject) {
+            TRef<TSharedObject> object = value.AsObject();
+            auto* blob = dynamic_cast<TBlob*>(object.Get());
+            if (!blob) throw EConvertError("");
+            if (blob->IsUnicode()) return StoreText(column, slot, blob->GetAsString());
+            bytes = blob->GetAsBytes();
+        } else {
+            bytes = value.AsBytes();
+        }
+        const TBytes& kept = longValues_.emplace_back(std::move(bytes));
+        return {kept.data(), kept.size()};
+    }
+    auto* date = value.Get<TDateTime>();
+    auto* stamp = value.Get<TSQLTimeStamp>();
+    switch (column.externalType_) {
+        case oci::TypeInteger: lumaris::Store<int32_t>(slot, value.AsInt32()); return {slot, 4};
+        case oci::TypeUnsigned: {
+            uint64_t number = value.AsUInt64();
+            if (number > UINT32_MAX) throw EConvertError("");
+            lumaris::Store<uint32_t>(slot, uint32_t(number));
+            return {slot, 4};
+        }
+        case oci::TypeFloat: lumaris::Store<double>(slot, value.AsDouble()); return {slot, 8};
+        case oci::TypeDate:
+            if (!date && !stamp) throw EConvertError("");
+            DateTimeToOraDate(date ? *date : ToDateTime(*stamp), slot);
+            return {slot, 7};
+        case oci::TypeTimeStamp:
+        case oci::TypeTimeStampTZ: {
+            if (!date && !stamp) throw EConvertError("");
+            TSQLTimeStamp t = date ? ToSQLTimeStamp(*date) : *stamp;
+            return StoreText(column, slot,
+                             Format("%.2d.%.2d.%.4d %.2d:%.2d:%.2d.%.3d", t.Day, t.Month, t.Year, t.Hour, t.Minute,
+                                    t.Second, t.Fractions / 1000));
+        }
+        default: break;
+    }
+    if (date || stamp) {
+        TSQLTimeStamp t = date ? ToSQLTimeStamp(*date) : *stamp;
+        TOCIDateTime time(dtTimeStamp);
+        time.Construct(t.Year, t.Month, t.Day, t.Hour, t.Minute, t.Second, t.Fractions * 1000);
+        return StoreText(column, slot,
+                         time.ToText(column.DateFormat.empty() ? "dd.mm.yyyy hh24:mi:ss" : column.DateFormat));
+    }
+    std::string text = value.AsText();
+    if (!value.IsText()) {
+        // The session reads numbers with its own decimal point.
+        const std::string& characters = oraConnection_->GetNlsParam(nlsNumericCharacters);
+        if (!characters.empty()) std::replace(text.begin(), text.end(), '.', characters[0]);
+    }
+    return StoreText(column, slot, text);
+}
+
+void TOCILoader::LoadRows() {
+    const TOCISvcCtx& svc = SvcCtx();
+    void* error = svc.ErrorHandle();
+    // Since this version the count of converted rows begins anew with each call.
+    const bool countsFromStart = svc.Home.Version() > 8169;
+    auto attr = [&](oci::TAttribute attribute) {
+        return svc.GetAttr(columnArray_.Get(), oci::HandleDirPathColArray, attribute);
+    };
+    const uint32_t count = uint32_t(lastRow_ + 1 - loadedRows_);
+    uint32_t offset = 0;
+    bool goesOn = true;
+    while (goesOn && offset < count) {
+        int32_t status =
+            svc.API.OCIDirPathColArrayToStream(columnArray_.Get(), context_.Get(), stream_.Get(), error, count, offset);
+        uint32_t converted = attr(oci::AttrRowCount);
+        uint32_t next = countsFromStart ? offset + converted : converted;
+        if (status == oci::Error) {
+            try {
+                svc.Check(status);
+            } catch (const EOraError& failure) {
+                goesOn = HandleError(failure, loadedRows_ + int32_t(next));
+                ++next;  // leaves the row out
+            }
+        } else if (status == oci::Success) {
+            next = count;
+        } else if (next == offset) {
+            throw EAssertionFailed("The direct path takes no rows");
+        }
+        status = svc.API.OCIDirPathLoadStream(context_.Get(), stream_.Get(), error);
+        if (status == oci::Error) {
+            try {
+                svc.Check(status);
+            } catch (const EOraError& failure) {
+                goesOn = HandleError(failure, loadedRows_ + int32_t(attr(oci::AttrRowCount))) && goesOn;
+            }
+        }
+        svc.Check(svc.API.OCIDirPathStreamReset(stream_.Get(), error));
+        offset = next;
+    }
+    loadedRows_ += int32_t(count);
+    svc.Check(svc.API.OCIDirPathColArrayReset(columnArray_.Get(), error));
+    longValues_.clear();
+    if (!goesOn) throw EAbort();
+}
+
+// Whether the load goes on without the row.
+bool TOCILoader::HandleError(const EError& error, int32_t row) {
+    TLoadErrorAction action = dpFail;
+    int32_t column = int32_t(SvcCtx().GetAttr(columnArray_.Get(), oci::HandleDirPathColArray, oci::AttrColCount));
+    if (OnLoadError) OnLoadError(error, column, row + 1, action);
+    if (action == dpFail) throw;
+    return action == dpIgnore;
+}
+
+void TOCILoader::FreeDirectPath() noexcept {
+    stream_.Free();
+    columnArray_.Free();
+    context_.Free();
+    rows_ = TBytes();
+    longValues_.clear();
+}
+
+// --- Both ways ---
+
+void TOCILoader::PutColumnData(int32_t column, int32_t row, const TVariant& value) {
+    if (row == lastRow_ + 2 && row > loadedRows_ + batchRows_) FlushPending();
+    if (row <= loadedRows_) throw EError("Invalid row number");
+    TQVLoader::PutColumnData(column, row, value);
+}
+
+void TOCILoader::DoPutColumnData(int32_t index, int32_t row, const TVariant& value) {
+    int32_t item = row - loadedRows_ - 1;
+    if (!DirectPath) return insert_.Params()[size_t(index)].SetItemValue(item, value);
+
+    constexpr uint8_t complete = 0, isNull = 1;
+    TOCILoaderColumn& column = Column(size_t(index));
+    TCell cell{nullptr, 0};
+    if (value.HasValue()) {
+        try {
+            cell = Store(column, &rows_[size_t(item) * rowSize_ + column.offset_], value);
+        } catch (const EError&) { throw EConvertError("Cannot convert data for " + column.Name + " column"); }
+    }
+    const TOCISvcCtx& svc = SvcCtx();
+    svc.Check(svc.API.OCIDirPathColArrayEntrySet(columnArray_.Get(), svc.ErrorHandle(), uint32_t(item), uint16_t(index),
+                                                 const_cast<uint8_t*>(cell.Data), uint32_t(cell.Size),
+                                                 value.HasValue() ? complete : isNull));
+}
+
+void TOCILoader::FlushPending() {
+    int32_t count = lastRow_ + 1 - loadedRows_;
+    if (count <= 0) return;
+    if (DirectPath) LoadRows();
+    else InsertRows(count);
+}
+
+void TOCILoader::Reset() {
+    TQVLoader::Reset();
+    longValues_.clear();
+    if (!columnArray_) return;
+    const TOCISvcCtx& svc = SvcCtx();
+    svc.Check(svc.API.OCIDirPathColArrayReset(columnArray_.Get(), svc.ErrorHandle()));
+    svc.Check(svc.API.OCIDirPathStreamReset(stream_.Get(), svc.ErrorHandle()));
+}
+
+void TOCILoader::Finish() {
+    Reset();
+    if (context_) {
+        int32_t status = SvcCtx().API.OCIDirPathFinish(context_.Get(), SvcCtx().ErrorHandle());
+        FreeDirectPath();
+        SvcCtx().Check(status);
+    }
+    if (DirectPath) return;
+    insert_.Unprepare();
+    for (auto& param : insert_.Params()) param->SetArraySize(1);
+}
+
+}  // namespace lumaris
