@@ -16,7 +16,8 @@ TCpu& Cpu() {
                     .Bmi2 = bool(__builtin_cpu_supports("bmi2")),
                     .Adx = __builtin_cpu_supports("bmi2") && __builtin_cpu_supports("adx"),
                     .Avx2 = bool(__builtin_cpu_supports("avx2")),
-                    .Avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw")};
+                    .Avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw"),
+                    .Ifma = __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512ifma")};
     }();
     return cpu;
 }

@@ -5,7 +5,7 @@
 namespace lumaris {
 
 struct TCpu {
-    bool Aes, CarrylessMultiply, Sha, Bmi2, Adx, Avx2, Avx512;
+    bool Aes, CarrylessMultiply, Sha, Bmi2, Adx, Avx2, Avx512, Ifma;
 };
 
 // Read from the processor at the first call. Tests switch features off to try the portable

@@ -7,40 +7,45 @@
 namespace lumaris {
 
 // Names: r0 to r7 hold the product, x and y parts of it. "a" and "b" are the factors' addresses.
+// clang-format off
 
-// Adds a * b[i] at r<i>; the sum's highest word is new.
-#define LUMARIS_ROW(i, r0, r1, r2, r3, r4)                                         \
-    "movq 8*" #i                                                                   \
-    "(%[b]), %%rdx\n\t"                                                            \
-    "xorl %k[" #r4 "], %k[" #r4                                                    \
-    "]\n\t"                                                                        \
-    "mulxq (%[a]), %[x], %[y]\n\t adcxq %[x], %[" #r0 "]\n\t adoxq %[y], %[" #r1   \
-    "]\n\t"                                                                        \
-    "mulxq 8(%[a]), %[x], %[y]\n\t adcxq %[x], %[" #r1 "]\n\t adoxq %[y], %[" #r2  \
-    "]\n\t"                                                                        \
-    "mulxq 16(%[a]), %[x], %[y]\n\t adcxq %[x], %[" #r2 "]\n\t adoxq %[y], %[" #r3 \
-    "]\n\t"                                                                        \
-    "mulxq 24(%[a]), %[x], %[y]\n\t adcxq %[x], %[" #r3 "]\n\t adoxq %[y], %[" #r4 \
-    "]\n\t"                                                                        \
-    "movl $0, %k[x]\n\t adcxq %[x], %[" #r4 "]\n\t"
+// Adds a[j] * rdx at two neighbouring words.
+#define LUMARIS_ADD(j, low, high) \
+    "mulxq 8*" #j "(%[a]), %[x], %[y]\n\t" \
+    "adcxq %[x], %[" #low "]\n\t" \
+    "adoxq %[y], %[" #high "]\n\t"
+
+// Adds a * b[i]; the sum's highest word is new.
+#define LUMARIS_ROW(i, r0, r1, r2, r3, r4) \
+    "movq 8*" #i "(%[b]), %%rdx\n\t" \
+    "xorl %k[" #r4 "], %k[" #r4 "]\n\t" \
+    LUMARIS_ADD(0, r0, r1) LUMARIS_ADD(1, r1, r2) LUMARIS_ADD(2, r2, r3) LUMARIS_ADD(3, r3, r4) \
+    "movl $0, %k[x]\n\t" \
+    "adcxq %[x], %[" #r4 "]\n\t"
 
 // Adding r0 times the prime makes a zero of r0, which then takes the sum's new highest word.
-#define LUMARIS_REDUCE(r0, r1, r2, r3)                                                         \
-    "movq %[" #r0 "], %%rdx\n\t movq %[" #r0 "], %[x]\n\t shlq $32, %[x]\n\t shrq $32, %[" #r0 \
-    "]\n\t"                                                                                    \
-    "addq %[x], %[" #r1 "]\n\t adcq %[" #r0 "], %[" #r2 "]\n\t mulxq %[p3], %[x], %[" #r0      \
-    "]\n\t"                                                                                    \
-    "adcq %[x], %[" #r3 "]\n\t adcq $0, %[" #r0 "]\n\t"
+#define LUMARIS_REDUCE(r0, r1, r2, r3) \
+    "movq %[" #r0 "], %%rdx\n\t" \
+    "movq %[" #r0 "], %[x]\n\t" \
+    "shlq $32, %[x]\n\t" \
+    "shrq $32, %[" #r0 "]\n\t" \
+    "addq %[x], %[" #r1 "]\n\t" \
+    "adcq %[" #r0 "], %[" #r2 "]\n\t" \
+    "mulxq %[p3], %[x], %[" #r0 "]\n\t" \
+    "adcq %[x], %[" #r3 "]\n\t" \
+    "adcq $0, %[" #r0 "]\n\t"
 
 // Joins the reduced half with the upper one, and subtracts the prime when that isn't negative.
 #define LUMARIS_FINISH \
-    LUMARIS_REDUCE(r0, r1, r2, r3) LUMARIS_REDUCE(r1, r2, r3, r0)                                                  \
-    LUMARIS_REDUCE(r2, r3, r0, r1) LUMARIS_REDUCE(r3, r0, r1, r2)                                                  \
-    "xorl %k[x], %k[x]\n\t"                                                                                        \
-    "addq %[r0], %[r4]\n\t adcq %[r1], %[r5]\n\t adcq %[r2], %[r6]\n\t adcq %[r3], %[r7]\n\t adcq $0, %[x]\n\t"    \
-    "movq %[r4], %[r0]\n\t movq %[r5], %[r1]\n\t movq %[r6], %[r2]\n\t movq %[r7], %[r3]\n\t"                      \
-    "subq $-1, %[r0]\n\t sbbq %[p1], %[r1]\n\t sbbq $0, %[r2]\n\t sbbq %[p3], %[r3]\n\t sbbq $0, %[x]\n\t"         \
-    "cmovcq %[r4], %[r0]\n\t cmovcq %[r5], %[r1]\n\t cmovcq %[r6], %[r2]\n\t cmovcq %[r7], %[r3]\n\t"
+    LUMARIS_REDUCE(r0, r1, r2, r3) LUMARIS_REDUCE(r1, r2, r3, r0) \
+    LUMARIS_REDUCE(r2, r3, r0, r1) LUMARIS_REDUCE(r3, r0, r1, r2) \
+    "xorl %k[x], %k[x]\n\t" \
+    "addq %[r0], %[r4]\n\t  adcq %[r1], %[r5]\n\t  adcq %[r2], %[r6]\n\t  adcq %[r3], %[r7]\n\t  adcq $0, %[x]\n\t" \
+    "movq %[r4], %[r0]\n\t  movq %[r5], %[r1]\n\t  movq %[r6], %[r2]\n\t  movq %[r7], %[r3]\n\t" \
+    "subq $-1, %[r0]\n\t  sbbq %[p1], %[r1]\n\t  sbbq $0, %[r2]\n\t  sbbq %[p3], %[r3]\n\t  sbbq $0, %[x]\n\t" \
+    "cmovcq %[r4], %[r0]\n\t  cmovcq %[r5], %[r1]\n\t  cmovcq %[r6], %[r2]\n\t  cmovcq %[r7], %[r3]\n\t"
+
+// clang-format on
 
 constexpr uint64_t P256Word1 = 0xFFFFFFFF, P256Word3 = 0xFFFFFFFF00000001;
 
@@ -93,6 +98,7 @@ inline __attribute__((always_inline)) void SquareP256Hardware(uint64_t* r, const
     r[0] = r0, r[1] = r1, r[2] = r2, r[3] = r3;
 }
 
+#undef LUMARIS_ADD
 #undef LUMARIS_ROW
 #undef LUMARIS_REDUCE
 #undef LUMARIS_FINISH

@@ -7,6 +7,7 @@
 #include "crypto/ECCurves.h"
 #include "crypto/EcdsaSignature.h"
 #include "crypto/Random.h"
+#include "crypto/RsaPowers.h"
 
 namespace lumaris {
 
@@ -23,7 +24,7 @@ TBytes Digest(TByteView data, THxHashAlgorithm hash) { return CipherFactory::Cre
 // ---------------------------------------------------------------- RSA (RFC 8017)
 
 TBigInteger PublicOperation(const TRsaKey& key, const TBigInteger& value) {
-    return value.ModPow(key.PublicExponent, key.Modulus);
+    return ModPowPublic({value, key.PublicExponent, key.Modulus});
 }
 
 // Half by half when the factors are known, which takes a quarter of the time.
@@ -32,7 +33,7 @@ TBigInteger PrivateOperation(const TRsaKey& key, const TBigInteger& value) {
     if (key.P.IsZero()) {
         result = value.ModPow(key.PrivateExponent, key.Modulus);
     } else {
-        TBigInteger p = (value % key.P).ModPow(key.DP, key.P), q = (value % key.Q).ModPow(key.DQ, key.Q);
+        auto [p, q] = ModPowPair({value, key.DP, key.P}, {value, key.DQ, key.Q});
         result = (p - q) * key.QInv % key.P * key.Q + q;
     }
     // One wrong half would tell the factors.

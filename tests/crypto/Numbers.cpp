@@ -1,5 +1,5 @@
 #include "Support.h"
-#include "crypto/BigInteger.h"
+#include "crypto/RsaPowers.h"
 
 using namespace lumaris;
 
@@ -95,6 +95,34 @@ TEST(BigInteger, ModularEdges) {
     for (auto [base, exponent] : {std::pair(-2, 3), {2, -3}})
         EXPECT_EQ(CodeOf([&] { TBigInteger(base).ModPow(exponent, 7); }), heNotPositiveExponents);
 }
+
+class RsaPowers : public TOnEveryProcessor {};
+
+TEST_P(RsaPowers, AreWhatModPowGives) {
+    for (size_t bits : {300u, 512u, 1000u, 1024u, 1038u, 1039u, 1536u, 2048u, 2100u}) {
+        auto random = [](size_t length) { return TBigInteger::GenRandomBits(length); };
+        const TBigInteger one = 1, allOnes = (one << bits) - 1, exponent = random(bits), shorter = random(bits / 2);
+        struct {
+            TBigInteger Base, Modulus;
+        } const cases[] = {
+            {random(2 * bits), random(bits) | one},
+            {allOnes - 1, allOnes},
+            {allOnes, allOnes},
+            {0, random(bits) | one},
+            {random(bits), (one << (bits - 1)) + 1},
+            {random(bits), random(bits - 3) | one},
+            {random(bits), random(bits - 1) << 1},
+        };
+        for (auto& first : cases) {
+            const auto& second = cases[(&first - cases + 1) % std::size(cases)];
+            auto [a, b] = ModPowPair({first.Base, exponent, first.Modulus}, {second.Base, shorter, second.Modulus});
+            EXPECT_EQ(a, first.Base.ModPow(exponent, first.Modulus)) << bits << " " << &first - cases;
+            EXPECT_EQ(ModPowPublic({first.Base, 65537, first.Modulus}), first.Base.ModPow(65537, first.Modulus));
+            EXPECT_EQ(b, second.Base.ModPow(shorter, second.Modulus)) << bits << " " << &first - cases;
+        }
+    }
+}
+ON_EVERY_PROCESSOR(RsaPowers);
 
 TEST(BigInteger, AZeroFromAPeerIsAnErrorNotACrash) {
     TBigInteger five = 5, zero;

@@ -43,7 +43,7 @@ class TOnEveryProcessor : public testing::TestWithParam<const char*> {
 protected:
     TOnEveryProcessor() {
         if (GetParam() == std::string("Portable")) Cpu() = {};
-        if (GetParam() == std::string("Narrow")) Cpu().Avx512 = false;
+        if (GetParam() == std::string("Narrow")) Cpu().Avx512 = Cpu().Ifma = false;
     }
     ~TOnEveryProcessor() override { Cpu() = cpu_; }
 

@@ -13,6 +13,7 @@
 #include "crypto/Ed25519.h"
 #include "crypto/Hash.h"
 #include "crypto/Random.h"
+#include "crypto/RsaPowers.h"
 
 using namespace lumaris;
 
@@ -102,7 +103,7 @@ int main() {
     Hash("SHA-512", sha512, "sha512");
 
     auto operation = [](const char* name, const std::function<void()>& action, const char* openSsl, int column) {
-        Row(name, action, 1, "op/s", openSsl, column, 0.25);
+        Row(name, action, 1, "op/s", openSsl, column, 0.6);
     };
     T32Bytes seed{9}, point{9}, publicKey = Ed25519PublicKeyFromSeed(seed);
     TBytes digest(32, 1), signature = Ed25519Sign(digest, seed, publicKey);
@@ -130,9 +131,17 @@ int main() {
         bytes[0] |= 0x80, bytes[size - 1] |= 1;
         return TBigInteger::CreateFromBytes(bytes);
     };
-    TBigInteger p = odd(128), q = odd(128), dp = odd(128), dq = odd(128), n = odd(256), message = odd(255);
+    TBigInteger p = odd(128), q = odd(128), dp = odd(128), dq = odd(128), n = odd(256), message = odd(255), f4 = 65537;
     operation(
-        "RSA-2048 signature", [&] { message.ModPow(dp, p), message.ModPow(dq, q); }, "rsa2048", 3);
+        "RSA-2048 signature",
+        [&] {
+            ModPowPair({message, dp, p}, {message, dq, q});
+        },
+        "rsa2048", 3);
     operation(
-        "RSA-2048 verification", [&] { message.ModPow(65537, n); }, "rsa2048", 4);
+        "RSA-2048 verification",
+        [&] {
+            ModPowPublic({message, f4, n});
+        },
+        "rsa2048", 4);
 }
