@@ -44,6 +44,7 @@ struct TItemExtra {
     TItem* Rollback = nullptr;  // the record before its first cached change
     int32_t OrigOrder = 0;      // place in the fetch order, saved by the first sort
     uint32_t Serial = 0;        // tells this record from an earlier one in the same place
+    uint32_t CacheNumber = 0;   // of its last cached change
 };
 
 struct TBlock {
@@ -110,6 +111,10 @@ public:
     TItem* Rollback(const TItem* item) const {
         const TBlock* block = BlockOf(item);
         return block->Extras ? block->Extras[item->Index].Rollback : nullptr;
+    }
+    uint32_t CacheNumber(const TItem* item) const {
+        const TBlock* block = BlockOf(item);
+        return block->Extras ? block->Extras[item->Index].CacheNumber : 0;
     }
     // Makes room for it when there is none.
     TItemExtra& Extra(TItem* item);

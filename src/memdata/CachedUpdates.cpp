@@ -18,11 +18,12 @@ void TMemData::SetCachedUpdates(bool on) {
 void TMemData::AddCacheItem(TItem* item) {
     const uint32_t number = cacheItems_->empty() ? 1 : cacheItems_->rbegin()->first + 1;
     (*cacheItems_)[number] = {item, nullptr};
+    BlockMan().Extra(item).CacheNumber = number;
 }
 
 TMemData::TCacheItems::iterator TMemData::FindCacheItem(const TItem* item) const {
-    return std::find_if(cacheItems_->begin(), cacheItems_->end(),
-                        [&](const auto& entry) { return entry.second.Item == item; });
+    const auto entry = cacheItems_->find(BlockMan().CacheNumber(item));
+    return entry != cacheItems_->end() && entry->second.Item == item ? entry : cacheItems_->end();
 }
 
 // A copy of the record with references of its own.
@@ -99,15 +100,17 @@ void TMemData::RevertItem(TItem* item) {
         item->UpdateResult = urNone;
         item->FilterResult = fsNotChecked;
     }
-    if (OnRevertRecord) OnRevertRecord();
 }
 
 void TMemData::RevertRecord() {
     TItem* item = currentItem_;
     if (!item || item->Status == isUnmodified) return;
     RemoveCacheItem(FindCacheItem(item));
+    const bool wasOmitted = OmitRecord(item), goes = item->Status == isAppended;
     RevertItem(item);
-    RenumberAll();
+    const bool isOmitted = goes || OmitRecord(item);
+    CountChange(wasOmitted - isOmitted);
+    if (OnRevertRecord) OnRevertRecord();
 }
 
 void TMemData::CancelUpdates() {
@@ -117,6 +120,7 @@ void TMemData::CancelUpdates() {
         TItem* item = cacheItems_->begin()->second.Item;
         RemoveCacheItem(cacheItems_->begin());
         RevertItem(item);
+        if (OnRevertRecord) OnRevertRecord();
     }
     RenumberAll();
 }
@@ -137,7 +141,8 @@ void TMemData::CachedDelete() {
     item->UpdateResult = urNone;
     item->FilterResult = fsNotChecked;
     if (Next(item) != next) currentItem_ = next ? next : lastItem_;  // the old data took it elsewhere
-    RenumberAll();
+    const bool isOmitted = OmitRecord(item);
+    CountChange(wasOmitted - isOmitted);
 }
 
 void TMemData::DiscardRecordUpdate(const uint8_t* record) {

@@ -15,6 +15,21 @@ int32_t NextIteration() {
     return ++iteration;
 }
 
+// Gives a variable a value until the end of the block.
+template <class T>
+class TMeanwhile {
+public:
+    TMeanwhile(T& variable, T value) : variable_(variable), old_(std::exchange(variable, value)) {}
+    ~TMeanwhile() { variable_ = old_; }
+    TMeanwhile(const TMeanwhile&) = delete;
+
+private:
+    T& variable_;
+    T old_;
+};
+
+constexpr int32_t ShortWay = 100;  // records that get new numbers at once
+
 void CheckCurrent(const TItem* item) {
     if (!item) throw EAssertionFailed("No current record (MemData)");
 }
@@ -43,6 +58,7 @@ void TMemData::InitData() {
     firstItem_ = lastItem_ = currentItem_ = nullptr;
     origOrderSaved_ = false;
     recordNoCache_.clear();
+    numbered_ = true;
     if (!IsAttached()) refreshIteration_ = NextIteration();
     TData::InitData();
 }
@@ -125,6 +141,7 @@ void TMemData::SyncPosition() {
         lastItem_ = data.lastItem_;
         recordNo_ = data.recordNo_;
         recordCount_ = data.recordCount_;
+        numbered_ = data.numbered_;
         origOrderSaved_ = data.origOrderSaved_;
         recordNoCache_.clear();
     }
@@ -308,7 +325,7 @@ bool TMemData::BookmarkValid(const TRecBookmark* bookmark) {
 
 int TMemData::CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) {
     if (!a || !b || !HasItem(*a) || !HasItem(*b)) return TData::CompareBookmarks(a, b);
-    return (a->Item->Order > b->Item->Order) - (a->Item->Order < b->Item->Order);
+    return (NumberOf(a->Item) > NumberOf(b->Item)) - (NumberOf(a->Item) < NumberOf(b->Item));
 }
 
 // Editing
@@ -374,20 +391,15 @@ void TMemData::UpdateRecord(uint8_t* record) {
         throw;
     }
     if (moves) MoveSortedItem(currentItem_);
-    if (moves || isOmitted != wasOmitted) RenumberAll();
+    if (moves || isOmitted != wasOmitted) CountChange(wasOmitted - isOmitted);
 }
 
 void TMemData::PostRecord(uint8_t* record) {
     if (!FilterFunc) return TData::PostRecord(record);
 
-    // The record stays where the caller can see it until the post is through.
-    struct TPosting {
-        TPosting(TItem*& posted, TItem* item) : posted_(posted) { posted_ = item; }
-        ~TPosting() { posted_ = nullptr; }
-        TItem*& posted_;
-    };
     {
-        TPosting posting(postedItem_, currentItem_);
+        // The record stays where the caller can see it until the post is through.
+        TMeanwhile posting(postedItem_, currentItem_);
         TData::PostRecord(record);
     }
     if (!currentItem_) return;
@@ -446,6 +458,7 @@ bool TMemData::OmitRecord(TItem* item) {
 bool TMemData::JudgeRecord(TItem* item) {
     if (CachedUpdates() && !(filterItemTypes_ >> item->Status & 1)) return false;
 
+    TMeanwhile judging(judging_, true);
     const TExpressionNode* root = filter_ ? filter_->Root() : nullptr;
     const bool wantsCalculated = FilterFunc || ExtraFilterFunc || (root && filter_->UsesCalcFields());
     exprRecBuf_ = CalcRecordSize() > 0 && wantsCalculated ? CalcBuffer(calcRecBuf_, item->Record()) : item->Record();
@@ -488,8 +501,25 @@ TItem* TMemData::KeptBefore(TItem* item) {
 
 void TMemData::RenumberAll() {
     recordNoCache_.clear();
+    numbered_ = true;
     recordNo_ = recordCount_ = 0;
     for (TItem* item = firstItem_; item; item = Next(item)) item->Order = OmitRecord(item) ? 0 : ++recordCount_;
+    SyncViews();
+}
+
+void TMemData::Renumber() {
+    if (judging_) return;  // a filter sees the numbers as they were
+    auto* source = static_cast<TMemData*>(parent_);
+    if (source && !source->numbered_) source->Renumber();
+    if (!numbered_) RenumberAll();
+}
+
+// After a change that moved the numbers of many records. Thousands may follow before
+// somebody asks for a number.
+void TMemData::CountChange(int change) {
+    recordNoCache_.clear();
+    recordCount_ += change;
+    numbered_ = false;
     SyncViews();
 }
 
@@ -499,9 +529,11 @@ void TMemData::ShiftNumbers(TItem* from, int change) {
     recordNoCache_.clear();
     if (!firstItem_) recordNo_ = 0;
     if (change == 0) return SyncViews();
-    recordCount_ += change;
+    if (!numbered_) return CountChange(change);
     const TItem* before = KeptBefore(from);
     int32_t number = before ? NumberOf(before) : 0;
+    if (CachedUpdates() && std::min(number, recordCount_ - number) > ShortWay) return CountChange(change);
+    recordCount_ += change;
     if (number >= recordCount_ / 2) {
         for (TItem* item = from; item; item = Next(item)) item->Order = OmitRecord(item) ? 0 : ++number - recordNo_;
     } else {

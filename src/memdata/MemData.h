@@ -60,7 +60,7 @@ public:
     void SetToEnd() override;
     bool GetEof() const override { return !currentItem_ && eof_; }
     bool GetBof() const override { return !currentItem_ && bof_; }
-    int32_t GetRecNo() const override { return currentItem_ ? currentItem_->Order + recordNo_ : 0; }
+    int32_t GetRecNo() const override { return currentItem_ ? NumberOf(currentItem_) : 0; }
     void SetRecNo(int32_t number) override;
     TRecBookmark GetBookmark() override;
     void SetToBookmark(const TRecBookmark& bookmark) override;
@@ -157,7 +157,13 @@ private:
     bool NeedsVisit() const;
     void FreeRecord(TItem* item);
     TItem* FetchNext();
-    int32_t NumberOf(const TItem* item) const { return item->Order + recordNo_; }
+    int32_t NumberOf(const TItem* item) const {
+        // The numbers are made up when somebody asks for one.
+        if (!numbered_) const_cast<TMemData*>(this)->Renumber();
+        return item->Order + recordNo_;
+    }
+    void Renumber();
+    void CountChange(int change);
     TItem* KeptBefore(TItem* item);
     void RenumberAll();
     void ShiftNumbers(TItem* from, int change);
@@ -194,6 +200,8 @@ private:
     bool replaced_ = false;        // the last fetch freed the records before it
     TItem* postedItem_ = nullptr;  // FilterFunc doesn't judge it meanwhile
     std::vector<TItem*> recordNoCache_;
+    bool numbered_ = true;  // else only recordCount_ is right, not the numbers of the records
+    bool judging_ = false;  // a filter is at work
     TBytes calcRecBuf_, calcRecBuf2_;
     uint8_t* newItemBuf_ = nullptr;
     uint8_t* oldItemBuf_ = nullptr;

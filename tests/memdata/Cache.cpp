@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "Records.h"
 
 using namespace lumaris;
@@ -186,6 +188,35 @@ protected:
     std::string log;
     std::vector<TUpdateRecAction> answers;
 };
+
+TEST(ManyCachedUpdates, CostTheirNumberNotItsSquare) {
+    constexpr int Count = 100'000;
+    TTestData data({{"K", fdtInt32}});
+    for (int i = 1; i <= Count; ++i) data.Add({i});
+    data.SetCachedUpdates(true);
+    const auto start = std::chrono::steady_clock::now();
+    data.SetRecNo(Count / 2);
+    for (int i = 0; i < Count / 2; ++i) {  // what is behind the middle
+        data.DeleteRecord();
+        TRecordBuffer record(data);
+        data.GetRecord(record);
+    }
+    EXPECT_EQ(data.GetRecordCount(), Count / 2);
+    data.SetRecNo(Count / 4);
+    for (int i = 0; i < Count / 2; ++i) {
+        TRecordBuffer record(data);
+        data.Fill(record, {-i});
+        data.InsertRecord(record);
+    }
+    EXPECT_EQ(data.GetRecordCount(), Count);
+    for (int i = 0; i < Count / 4; ++i) data.RevertRecord();  // takes back the last ones
+    EXPECT_EQ(data.GetRecordCount(), Count - Count / 4);
+    EXPECT_EQ(data.GetRecNo(), Count / 4);
+    EXPECT_EQ(data.Value(0).AsInt32(), 1 - Count / 4);
+    data.CancelUpdates();
+    EXPECT_EQ(data.GetRecordCount(), Count);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
+}
 
 TEST_F(CachedUpdates, CancelBringsBackEverything) {
     Change();

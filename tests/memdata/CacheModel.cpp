@@ -49,7 +49,8 @@ public:
     void Run(int steps) {
         for (int step = 0; step < steps && !::testing::Test::HasFatalFailure(); ++step) {
             const std::string what = Step();
-            Check(std::to_string(step) + " " + what);
+            // Sometimes several changes pass before anybody looks.
+            if (Random(3)) Check(std::to_string(step) + " " + what);
         }
     }
 
