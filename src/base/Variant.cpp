@@ -30,49 +30,137 @@ T RoundTo(double value) {
     return T(rounded);
 }
 
+template <class T, class N>
+T ConvertNumber(N value) {
+    if constexpr (std::is_floating_point_v<N>) {
+        return RoundTo<T>(value);
+    } else {
+        if (!std::in_range<T>(value)) OutOfRange();
+        return T(value);
+    }
+}
+
+template <class T>
+T ParseInteger(const std::string& text) {
+    T whole;
+    if constexpr (std::is_signed_v<T>) {
+        if (TryToInt64(text, whole)) return whole;
+    } else {
+        if (TryToUInt64(text, whole)) return whole;
+    }
+    return RoundTo<T>(ToDouble(text));
+}
+
+template <class N>
+std::string NumberText(N value) {
+    if constexpr (std::is_floating_point_v<N>) return DoubleToText(value, std::is_same_v<N, float> ? 7 : 15);
+    else return std::to_string(value);
+}
+
+template <class N>
+TBcd NumberToBcd(N value) {
+    if constexpr (std::is_floating_point_v<N>) return BcdFromDouble(value);
+    else if constexpr (std::is_signed_v<N>) return BcdFromInt64(value);
+    else return BcdFromUInt64(value);
+}
+
+std::string AmountText(TCurrency value) {
+    bool negative = value.TenThousandths < 0;
+    uint64_t size = negative ? 0 - uint64_t(value.TenThousandths) : uint64_t(value.TenThousandths);
+    std::string text = Format("%s%u.%04u", negative ? "-" : "", size / 10000, size % 10000);
+    while (text.back() == '0') text.pop_back();
+    if (text.back() == '.') text.pop_back();
+    return text;
+}
+
+std::string TimeText(const TSQLTimeStamp& value) {
+    std::string text = Format("%04d-%02d-%02d %02d:%02d:%02d", value.Year, value.Month, value.Day, value.Hour,
+                              value.Minute, value.Second);
+    return value.Fractions ? text + Format(".%06d", value.Fractions) : text;
+}
+
+std::string TimeText(const TSQLTimeStampOffset& value) {
+    return TimeText(value.Time) + Format(" %s%02d:%02d", value.TimeZoneHour < 0 ? "-" : "+",
+                                         std::abs(value.TimeZoneHour), value.TimeZoneMinute);
+}
+
+// What each kind becomes: a line for each. The formatter doesn't know templates of lambdas.
+// clang-format off
+
 template <class T>
 T ToInteger(const TVariant& variant) {
     return std::visit(Overload{
-        [](bool value) -> T {
-        return value ? T(-1) : 0; },
-        []<class N>(const N& value) -> T requires IsNumber<N> {
-            if constexpr (std::is_floating_point_v<N>) {
-                return RoundTo<T>(value);
-}
-else {
-    if (!std::in_range<T>(value)) OutOfRange();
-    return T(value);
-}
-}  // namespace
-, [](TCurrency value) -> T { return RoundTo<T>(double(value.TenThousandths) / 10000); },
-    [](TDateTime value) -> T { return RoundTo<T>(value.Days); },
-    [](const TBcd& value) -> T { return T(BcdToInt64(value)); },
-    [&](const std::string& text) -> T {
-        T whole;
-        if constexpr (std::is_signed_v<T>) {
-            if (TryToInt64(text, whole)) return whole;
-        } else {
-            if (TryToUInt64(text, whole)) return whole;
-        }
-        return RoundTo<T>(ToDouble(text));
-    },
-    [](const std::u16string& text) -> T { return ToInteger<T>(TVariant(Utf16ToUtf8(text))); },
-    [](const auto&) -> T { BadCast(); }
-}  // namespace lumaris
-, variant.Value());
+        [](bool value) -> T { return value ? T(-1) : 0; },
+        []<class N>(const N& value) -> T requires IsNumber<N> { return ConvertNumber<T>(value); },
+        [](TCurrency value) -> T { return RoundTo<T>(double(value.TenThousandths) / 10000); },
+        [](TDateTime value) -> T { return RoundTo<T>(value.Days); },
+        [](const TBcd& value) -> T { return T(BcdToInt64(value)); },
+        [](const std::string& text) -> T { return ParseInteger<T>(text); },
+        [](const std::u16string& text) -> T { return ParseInteger<T>(Utf16ToUtf8(text)); },
+        [](const auto&) -> T { BadCast(); },
+    }, variant.Value());
 }
 
 }  // namespace
 
 TVariantType TVariant::Type() const {
     using enum TVariantType;
-    static constexpr TVariantType types[] = {Empty,  Null,     Boolean, Int8,         Int16,     Int32,
-                                             Int64,  UInt8,    UInt16,  UInt32,       UInt64,    Single,
-                                             Double, Currency, Date,    Bcd,          TimeStamp, TimeStampOffset,
-                                             Text,   WideText, Bytes,   SharedObject, Array};
+    static constexpr TVariantType types[] = {
+        Empty, Null, Boolean,
+        Int8, Int16, Int32, Int64,
+        UInt8, UInt16, UInt32, UInt64,
+        Single, Double, Currency, Date, Bcd, TimeStamp, TimeStampOffset,
+        Text, WideText, Bytes, SharedObject, Array,
+    };
     static_assert(std::size(types) == std::variant_size_v<Storage>);
     return types[value_.index()];
 }
+
+double TVariant::AsDouble() const {
+    return std::visit(Overload{
+        [](bool value) -> double { return value ? -1 : 0; },
+        []<class N>(const N& value) -> double requires IsNumber<N> { return double(value); },
+        [](TCurrency value) { return double(value.TenThousandths) / 10000; },
+        [](TDateTime value) { return value.Days; },
+        [](const TBcd& value) { return BcdToDouble(value); },
+        [](const TSQLTimeStamp& value) { return ToDateTime(value).Days; },
+        [](const TSQLTimeStampOffset& value) { return ToDateTime(value.Time).Days; },
+        [](const std::string& text) { return ToDouble(text); },
+        [](const std::u16string& text) { return ToDouble(Utf16ToUtf8(text)); },
+        [](const auto&) -> double { BadCast(); },
+    }, value_);
+}
+
+TBcd TVariant::AsBcd() const {
+    return std::visit(Overload{
+        []<class N>(const N& value) -> TBcd requires IsNumber<N> { return NumberToBcd(value); },
+        [](const TBcd& value) { return value; },
+        [](TCurrency value) { return BcdFromText(AmountText(value)); },
+        [](const std::string& text) { return BcdFromText(text); },
+        [](const std::u16string& text) { return BcdFromText(Utf16ToUtf8(text)); },
+        [](const auto&) -> TBcd { throw EConvertError("Cannot convert type"); },
+    }, value_);
+}
+
+std::string TVariant::AsText() const {
+    return std::visit(Overload{
+        [](std::monostate) { return std::string(); },
+        [](TNull) { return std::string(); },
+        [](bool value) { return std::string(value ? "True" : "False"); },
+        []<class N>(const N& value) -> std::string requires IsNumber<N> { return NumberText(value); },
+        [](TCurrency value) { return AmountText(value); },
+        [](TDateTime value) { return TimeText(ToSQLTimeStamp(value)); },
+        [](const TBcd& value) { return BcdToText(value); },
+        [](const TSQLTimeStamp& value) { return TimeText(value); },
+        [](const TSQLTimeStampOffset& value) { return TimeText(value); },
+        [](const std::string& text) { return text; },
+        [](const std::u16string& text) { return Utf16ToUtf8(text); },
+        [](const TBytes& bytes) { return std::string(lumaris::AsText(bytes)); },
+        [](const auto&) -> std::string { BadCast(); },
+    }, value_);
+}
+
+// clang-format on
 
 bool TVariant::IsInteger() const {
     return std::visit([]<class T>(const T&) { return std::is_integral_v<T> && IsNumber<T>; }, value_);
@@ -87,35 +175,6 @@ int32_t TVariant::AsInt32() const {
     return int32_t(value);
 }
 
-double TVariant::AsDouble() const {
-    return std::visit(Overload{
-        [](bool value) -> double {
-        return value ? -1 : 0; },
-        []<class N>(const N& value) -> double requires IsNumber<N> { return double(value);
-}
-, [](TCurrency value) { return double(value.TenThousandths) / 10000; }, [](TDateTime value) { return value.Days; },
-    [](const TBcd& value) { return BcdToDouble(value); },
-    [](const TSQLTimeStamp& value) { return ToDateTime(value).Days; },
-    [](const TSQLTimeStampOffset& value) { return ToDateTime(value.Time).Days; },
-    [](const std::string& text) { return ToDouble(text); },
-    [](const std::u16string& text) { return ToDouble(Utf16ToUtf8(text)); }, [](const auto&) -> double { BadCast(); }
-}, value_);
-}
-
-TBcd TVariant::AsBcd() const {
-    return std::visit(Overload{
-        []<class N>(const N& value) -> TBcd requires IsNumber<N> {
-            if constexpr (std::is_floating_point_v<N>) return BcdFromDouble(value);
-            else if constexpr (std::is_signed_v<N>) return BcdFromInt64(value);
-            else return BcdFromUInt64(value);
-}
-, [](const TBcd& value) { return value; }, [this](const TCurrency&) { return BcdFromText(AsText()); },
-    [](const std::string& text) { return BcdFromText(text); },
-    [](const std::u16string& text) { return BcdFromText(Utf16ToUtf8(text)); },
-    [](const auto&) -> TBcd { throw EConvertError("Cannot convert type"); }
-}, value_);
-}
-
 bool TVariant::AsBool() const {
     if (auto value = Get<bool>()) return *value;
     if (IsText()) {
@@ -124,45 +183,6 @@ bool TVariant::AsBool() const {
         if (SameText(text, "False")) return false;
     }
     return AsDouble() != 0;
-}
-
-std::string TVariant::AsText() const {
-    return std::visit(Overload{
-        [](std::monostate) {
-        return std::string(); },
-        [](TNull) {
-        return std::string(); },
-        [](bool value) {
-        return std::string(value ? "True" : "False"); },
-        []<class N>(const N& value) requires IsNumber<N> {
-            if constexpr (std::is_same_v<N, float>) return DoubleToText(value, 7);
-            else if constexpr (std::is_floating_point_v<N>) return DoubleToText(value);
-            else return std::to_string(value);
-}
-,
-    [](TCurrency value) {
-        bool negative = value.TenThousandths < 0;
-        uint64_t size = negative ? 0 - uint64_t(value.TenThousandths) : uint64_t(value.TenThousandths);
-        std::string text = Format("%s%u.%04u", negative ? "-" : "", size / 10000, size % 10000);
-        while (text.back() == '0') text.pop_back();
-        if (text.back() == '.') text.pop_back();
-        return text;
-    },
-    [](TDateTime value) { return TVariant(ToSQLTimeStamp(value)).AsText(); },
-    [](const TBcd& value) { return BcdToText(value); },
-    [](const TSQLTimeStamp& value) {
-        std::string text = Format("%04d-%02d-%02d %02d:%02d:%02d", value.Year, value.Month, value.Day, value.Hour,
-                                  value.Minute, value.Second);
-        return value.Fractions ? text + Format(".%06d", value.Fractions) : text;
-    },
-    [](const TSQLTimeStampOffset& value) {
-        return TVariant(value.Time).AsText() + Format(" %s%02d:%02d", value.TimeZoneHour < 0 ? "-" : "+",
-                                                      std::abs(value.TimeZoneHour), value.TimeZoneMinute);
-    },
-    [](const std::string& text) { return text; }, [](const std::u16string& text) { return Utf16ToUtf8(text); },
-    [](const TBytes& bytes) { return std::string(lumaris::AsText(bytes)); },
-    [](const auto&) -> std::string { BadCast(); }
-}, value_);
 }
 
 TBytes TVariant::AsBytes() const {
