@@ -177,7 +177,7 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
             if (kind.DataType == fdtBCD || kind.DataType == fdtFMTBCD || kind.DataType == fdtGuid ||
                 IsVector(kind.DataType))
                 options = options | coCaseInsensitive;
-            return CompareTexts(keyText, GetDataAsText(value, valueLength, kind), options, IsWide(keyType));
+            return CompareTexts(keyText, GetDataAsText(*this, value, valueLength, kind), options, IsWide(keyType));
         }
         case fdtInt8: return OrderAt<int8_t>(key, value);
         case fdtInt16: return OrderAt<int16_t>(key, value);
@@ -218,14 +218,15 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
         return static_cast<TQVVector*>(SlotObject(key))->Compare(*static_cast<TQVVector*>(SlotObject(value)));
     if (rules_.IsBlobDataType(keyType)) {
         auto* blob = static_cast<TBlob*>(SlotObject(key));
-        return CompareTexts(blob->Utf8(), GetDataAsText(value, valueLength, {kind.DataType, 0, kind.HasParent, false}),
+        return CompareTexts(blob->Utf8(),
+                            GetDataAsText(*this, value, valueLength, {kind.DataType, 0, kind.HasParent, false}),
                             options, blob->IsUnicode());
     }
     throw EError(Format("Internal error in TData.InternalCompareFieldValuer.\r\nInvalid ValueType: %d", keyType));
 }
 
 // A field's value as the text that keys are compared with.
-std::string TData::GetDataAsText(const uint8_t* value, int32_t length, const TValueKind& kind) {
+std::string GetDataAsText(TData& data, const uint8_t* value, int32_t length, const TValueKind& kind) {
     const TFormatSettings& settings = TFormatSettings::Default();
     switch (kind.DataType) {
         case fdtString:
@@ -234,7 +235,7 @@ std::string TData::GetDataAsText(const uint8_t* value, int32_t length, const TVa
         case fdtExtWideString:
         case fdtGuid: {
             std::string text = length > 0 ? TextOf(value, length, kind.DataType) : std::string();
-            if (kind.DataType != fdtGuid && RightTrimText(kind.Fixed))
+            if (kind.DataType != fdtGuid && data.RightTrimText(kind.Fixed))
                 text.resize(TrimRightText(std::string_view(text)).size());
             return text;
         }
@@ -242,7 +243,7 @@ std::string TData::GetDataAsText(const uint8_t* value, int32_t length, const TVa
         case fdtTime:
         case fdtDateTime: {
             double days;
-            GetDateFromBuf(value, &days, kind.HasParent, dfDateTime);
+            data.GetDateFromBuf(value, &days, kind.HasParent, dfDateTime);
             const TSQLTimeStamp time = ToSQLTimeStamp({days});
             return FormatSQLTimeStamp(kind.DataType == fdtDate ? "ddddd" : kind.DataType == fdtTime ? "tt" : "c", time);
         }
@@ -263,36 +264,36 @@ std::string TData::GetDataAsText(const uint8_t* value, int32_t length, const TVa
         default: break;
     }
     if (IsVector(kind.DataType)) return static_cast<TQVVector*>(SlotObject(value))->GetAsString();
-    if (rules_.IsBlobDataType(kind.DataType)) return static_cast<TBlob*>(SlotObject(value))->GetAsString();
+    if (data.TypeRules().IsBlobDataType(kind.DataType)) return static_cast<TBlob*>(SlotObject(value))->GetAsString();
     if (kind.DataType > fdtVariant) throw EConvertError("Cannot convert type");
-    return GetDataAsVariant(value, uint16_t(length), kind).AsText();
+    return data.GetDataAsVariant(value, uint16_t(length), kind).AsText();
 }
 
-int TData::CompareFieldValue(const uint8_t* key, uint16_t keyLength, uint16_t keyType, const TFieldDesc& field,
-                             uint8_t* record, TCompareOptions options, bool mapped) {
+int CompareFieldValue(TData& data, const uint8_t* key, uint16_t keyLength, uint16_t keyType, const TFieldDesc& field,
+                      uint8_t* record, TCompareOptions options, bool mapped) {
     if (mapped || field.HasParent()) {
-        const TValueRef value = GetMappedData(field, record);
-        return InternalCompareFieldValue(key, keyLength, keyType, value.Data, value.Length, value.Kind, options);
+        const TValueRef value = data.GetMappedData(field, record);
+        return data.InternalCompareFieldValue(key, keyLength, keyType, value.Data, value.Length, value.Kind, options);
     }
-    return InternalCompareFieldValue(key, keyLength, keyType, field.Value(record), field.ValueLen(record),
-                                     {field.DataType, field.SubDataType, false, field.Fixed}, options);
+    return data.InternalCompareFieldValue(key, keyLength, keyType, field.Value(record), field.ValueLen(record),
+                                          {field.DataType, field.SubDataType, false, field.Fixed}, options);
 }
 
-int TData::CompareNullableFieldValue(const uint8_t* key, uint16_t keyLength, bool keyIsNull, uint16_t keyType,
-                                     const TFieldDesc& field, uint8_t* record, TCompareOptions options, bool mapped) {
-    const bool isNull = GetNull(field, record);
+int CompareNullableFieldValue(TData& data, const uint8_t* key, uint16_t keyLength, bool keyIsNull, uint16_t keyType,
+                              const TFieldDesc& field, uint8_t* record, TCompareOptions options, bool mapped) {
+    const bool isNull = data.GetNull(field, record);
     if (keyIsNull || isNull) return (isNull - keyIsNull) * (options & coInvertNullOrder ? -1 : 1);
-    return CompareFieldValue(key, keyLength, keyType, field, record, options, mapped);
+    return CompareFieldValue(data, key, keyLength, keyType, field, record, options, mapped);
 }
 
-int TData::CompareFields(uint8_t* record1, uint8_t* record2, const TFieldDesc& field, TCompareOptions options,
-                         bool mapped) {
+int CompareFields(TData& data, uint8_t* record1, uint8_t* record2, const TFieldDesc& field, TCompareOptions options,
+                  bool mapped) {
     if (mapped || field.HasParent()) {
-        const TValueRef value = GetMappedData(field, record1);
-        return CompareNullableFieldValue(value.Data, value.Length, GetNull(field, record1), value.Kind.DataType, field,
-                                         record2, options, mapped);
+        const TValueRef value = data.GetMappedData(field, record1);
+        return CompareNullableFieldValue(data, value.Data, value.Length, data.GetNull(field, record1),
+                                         value.Kind.DataType, field, record2, options, mapped);
     }
-    return CompareNullableFieldValue(field.Value(record1), field.ValueLen(record1), GetNull(field, record1),
+    return CompareNullableFieldValue(data, field.Value(record1), field.ValueLen(record1), data.GetNull(field, record1),
                                      field.DataType, field, record2, options, false);
 }
 

@@ -1,4 +1,4 @@
-// Text, bytes and decimals compared: -1, 0 or 1.
+// Values and fields compared: -1, 0 or 1.
 #pragma once
 
 #include <string_view>
@@ -26,5 +26,17 @@ inline bool IsDate(const TVariant& value) {
 // text when the key is UTF-16 (`isWide`).
 int CompareTexts(std::string_view key, std::string_view text, TCompareOptions options, bool isWide = false);
 int CompareBytes(TByteView key, TByteView bytes, TCompareOptions options);
+
+// A key with the field of a record; `mapped` compares what the field's converter gives.
+int CompareFieldValue(TData& data, const uint8_t* key, uint16_t keyLength, uint16_t keyType, const TFieldDesc& field,
+                      uint8_t* record, TCompareOptions options, bool mapped = false);
+// Nulls come first.
+int CompareNullableFieldValue(TData& data, const uint8_t* key, uint16_t keyLength, bool keyIsNull, uint16_t keyType,
+                              const TFieldDesc& field, uint8_t* record, TCompareOptions options, bool mapped = false);
+// One field of two records.
+int CompareFields(TData& data, uint8_t* record1, uint8_t* record2, const TFieldDesc& field, TCompareOptions options,
+                  bool mapped = false);
+// A value as the text that keys are compared with.
+std::string GetDataAsText(TData& data, const uint8_t* value, int32_t length, const TValueKind& kind);
 
 }  // namespace lumaris

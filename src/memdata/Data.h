@@ -182,21 +182,7 @@ public:
     TSharedObject* GetFieldObject(const TFieldDesc& field, uint8_t* record);
     TBlob& GetBlob(const TFieldDesc& field, uint8_t* record);  // EError "Field is not BLOB"
     // The slot takes over the reference and releases what it held.
-    void SetBlob(const TFieldDesc& field, uint8_t* record, TRef<TBlob> blob);
-    // Positions and sizes are bytes of the caller's form: UTF-16 with `asUnicode`, else
-    // UTF-8; a position inside a character means its start. Never writes more than
-    // dest holds, and stops at a whole character.
-    uint64_t ReadBlob(TBlob& blob, uint64_t position, std::span<uint8_t> dest, bool fromRollback, bool asUnicode);
-    void WriteBlob(TBlob& blob, uint64_t position, TByteView bytes, bool asUnicode);
-    uint64_t TruncateBlob(TBlob& blob, uint64_t size, bool asUnicode);
-    uint64_t GetBlobSize(TBlob& blob, bool fromRollback, bool asUnicode);
-    void SetBlobSize(TBlob& blob, uint64_t size, bool asUnicode);
-    uint64_t ReadBlob(const TFieldDesc& field, uint8_t* record, uint64_t position, std::span<uint8_t> dest,
-                      bool fromRollback, bool asUnicode);
-    void WriteBlob(const TFieldDesc& field, uint8_t* record, uint64_t position, TByteView bytes, bool asUnicode);
-    uint64_t TruncateBlob(const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
-    uint64_t GetBlobSize(const TFieldDesc& field, uint8_t* record, bool fromRollback, bool asUnicode);
-    void SetBlobSize(const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
+    void SetBlob(const TFieldDesc& field, uint8_t* record, TRef<TBlob> blob);  // BlobText.h reads and writes
 
     // --- Record buffers. A buffer owns one reference of every value it points at, and
     //     gives them up (FreeComplexFields) before the data closes. ---
@@ -249,18 +235,9 @@ public:
     virtual bool BookmarkValid(const TRecBookmark* bookmark);
     virtual int CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b);
 
-    // --- Comparison: the sign of key - field value. ---
+    // --- Comparison: the sign of key - value; whole fields are compared in Comparison.h. ---
     virtual int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType, const uint8_t* value,
                                           int32_t valueLength, const TValueKind& kind, TCompareOptions options);
-    int CompareFieldValue(const uint8_t* key, uint16_t keyLength, uint16_t keyType, const TFieldDesc& field,
-                          uint8_t* record, TCompareOptions options, bool mapped = false);
-    // Nulls come first.
-    int CompareNullableFieldValue(const uint8_t* key, uint16_t keyLength, bool keyIsNull, uint16_t keyType,
-                                  const TFieldDesc& field, uint8_t* record, TCompareOptions options,
-                                  bool mapped = false);
-    int CompareFields(uint8_t* record1, uint8_t* record2, const TFieldDesc& field, TCompareOptions options,
-                      bool mapped = false);
-    std::string GetDataAsText(const uint8_t* value, int32_t length, const TValueKind& kind);
     virtual TCompareOptions GetSortCompareOptions(const TSortColumn& column) const;
 
     // --- Filters ---

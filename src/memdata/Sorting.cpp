@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "memdata/BoolParser.h"
+#include "memdata/Comparison.h"
 #include "memdata/MemData.h"
 
 namespace lumaris {
@@ -82,7 +83,7 @@ int TMemData::CompareRecords(uint8_t* record1, uint8_t* record2) {
             left = calculated1;
             right = calculated2;
         }
-        if (const int order = CompareFields(left, right, *column.FieldDesc, GetSortCompareOptions(column)))
+        if (const int order = CompareFields(*this, left, right, *column.FieldDesc, GetSortCompareOptions(column)))
             return column.DescendingOrder ? -order : order;
     }
     return 0;

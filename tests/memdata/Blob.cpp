@@ -3,6 +3,7 @@
 #include <random>
 
 #include "Records.h"
+#include "memdata/BlobText.h"
 
 using namespace lumaris;
 
@@ -87,29 +88,28 @@ TEST(Blob, TextInEitherForm) {
         data.Add({text, text});
         uint8_t* record = data.CurrentRecord();
         TBlob& blob = data.GetBlob(data.Field(field), record);
-        EXPECT_EQ(data.GetBlobSize(blob, false, false), text.size());
-        EXPECT_EQ(data.GetBlobSize(blob, false, true), wide.size() * 2);
+        EXPECT_EQ(GetBlobSize(blob, false, false), text.size());
+        EXPECT_EQ(GetBlobSize(blob, false, true), wide.size() * 2);
 
         std::string read;
         char part[5];
-        while (const uint64_t count =
-                   data.ReadBlob(blob, read.size(), {reinterpret_cast<uint8_t*>(part), 5}, false, false))
+        while (const uint64_t count = ReadBlob(blob, read.size(), {reinterpret_cast<uint8_t*>(part), 5}, false, false))
             read.append(part, count);
         EXPECT_EQ(read, text);
         std::u16string readWide;
         char16_t units[3];
         while (const uint64_t count =
-                   data.ReadBlob(blob, readWide.size() * 2, {reinterpret_cast<uint8_t*>(units), 6}, false, true))
+                   ReadBlob(blob, readWide.size() * 2, {reinterpret_cast<uint8_t*>(units), 6}, false, true))
             readWide.append(units, count / 2);
         EXPECT_EQ(readWide, wide);
 
-        data.WriteBlob(data.Field(field), record, 6, AsBytes("wxyz"), false);  // over the emoji
+        WriteBlob(data, data.Field(field), record, 6, AsBytes("wxyz"), false);  // over the emoji
         EXPECT_EQ(blob.Utf8(), "aé€wxyzz");
-        data.TruncateBlob(data.Field(field), record, 4, true);
+        TruncateBlob(data, data.Field(field), record, 4, true);
         EXPECT_EQ(blob.Utf8(), "aé");
-        data.TruncateBlob(data.Field(field), record, 0, true);
+        TruncateBlob(data, data.Field(field), record, 0, true);
         EXPECT_TRUE(data.Value(field).IsNull());
-        data.WriteBlob(data.Field(field), record, 0, AsBytes("back"), false);
+        WriteBlob(data, data.Field(field), record, 0, AsBytes("back"), false);
         EXPECT_EQ(data.Value(field).AsText(), "back");
     }
 }

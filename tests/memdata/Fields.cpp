@@ -3,6 +3,7 @@
 #include "Python.h"
 #include "Records.h"
 #include "base/Text.h"
+#include "memdata/Comparison.h"
 #include "memdata/TimeStamps.h"
 #include "memdata/Vector.h"
 
@@ -182,7 +183,7 @@ TEST(Fields, Comparison) {
         data.Add({c.A});
         data.Add({c.B});
         uint8_t *a = data.GetFirstItem()->Record(), *b = data.GetLastItem()->Record();
-        EXPECT_EQ(data.CompareFields(a, b, data.Field(0), c.Options), c.Order) << c.DataType << ' ' << c.A.AsText();
+        EXPECT_EQ(CompareFields(data, a, b, data.Field(0), c.Options), c.Order) << c.DataType << ' ' << c.A.AsText();
     }
 }
 
@@ -198,15 +199,15 @@ TEST(Fields, TextKeysMatchOtherTypes) {
         TOneField field(dataType);
         field.Put(value);
         const auto* text = reinterpret_cast<const uint8_t*>(key);
-        EXPECT_EQ(field.data.CompareFieldValue(text, uint16_t(std::strlen(key)), fdtString, field.data.Field(0),
-                                               field.data.CurrentRecord(), coNone),
+        EXPECT_EQ(CompareFieldValue(field.data, text, uint16_t(std::strlen(key)), fdtString, field.data.Field(0),
+                                    field.data.CurrentRecord(), coNone),
                   0)
             << key;
     }
     TOneField boolean(fdtBoolean);
     boolean.Put(true);
-    EXPECT_THROW(boolean.data.CompareFieldValue(reinterpret_cast<const uint8_t*>("True"), 4, fdtString,
-                                                boolean.data.Field(0), boolean.data.CurrentRecord(), coNone),
+    EXPECT_THROW(CompareFieldValue(boolean.data, reinterpret_cast<const uint8_t*>("True"), 4, fdtString,
+                                   boolean.data.Field(0), boolean.data.CurrentRecord(), coNone),
                  EConvertError);
 }
 
