@@ -10,9 +10,6 @@ namespace {
 
 constexpr int32_t kMaxValueLength = 65535;  // lengths in records are unsigned 16-bit
 
-bool IsText(uint16_t type) { return type >= fdtString && type <= fdtExtWideString; }
-bool IsBytes(uint16_t type) { return type >= fdtBytes && type <= fdtExtVarBytes; }
-
 // Where the text or bytes of a field stand makes no difference to a rule.
 bool Fits(uint16_t fieldType, uint16_t ruleType) {
     return fieldType == ruleType || (ruleType == fdtString && fieldType == fdtExtString) ||
@@ -26,9 +23,10 @@ bool MeetsRule(const TQVFieldDesc& field, const TQVMapRule& rule) {
         SameOrAny(rule.FieldScale, field.DBScale))
         return true;
     if (field.DataType != rule.DataType) return false;
-    bool isDecimal = rule.DataType == fdtBCD || rule.DataType == fdtFMTBCD;
+    bool isDecimal = IsDecimalType(rule.DataType);
     if (isDecimal && !SameOrAny(rule.FieldScale, field.Scale)) return false;
-    return !(isDecimal || IsText(rule.DataType) || IsBytes(rule.DataType)) || SameOrAny(rule.FieldLength, field.Length);
+    return !(isDecimal || IsTextType(rule.DataType) || IsBytesType(rule.DataType)) ||
+           SameOrAny(rule.FieldLength, field.Length);
 }
 
 // A value between the form of converters and that of the record. Only dates differ.
@@ -103,7 +101,7 @@ void TQVRecordSet::MapField(TQVFieldDesc& field) const {
     uint16_t generic = GetGenericDataType(field.DataType);
     bool isLargeText = generic == fdtMemo || generic == fdtWideMemo;
     if (rule->FieldLength == -1 &&
-        ((isLargeText && IsText(rule->DataType)) || (generic == fdtBlob && IsBytes(rule->DataType))))
+        ((isLargeText && IsTextType(rule->DataType)) || (generic == fdtBlob && IsBytesType(rule->DataType))))
         return;
 
     field.MapRule = *rule;
@@ -129,10 +127,10 @@ int32_t TQVRecordSet::GetValueBufferSize(const TFieldDesc& field) const {
     constexpr int32_t margin = 16;  // a terminator, a length word, a number in its widest form
     uint16_t type = field.GetDataType();
     int32_t length = field.GetLength();
-    if (!IsText(type) && !IsBytes(type)) return TypeRules().GetBufferSize(type, length) + margin;
+    if (!IsTextType(type) && !IsBytesType(type)) return TypeRules().GetBufferSize(type, length) + margin;
     if (length <= 0) length = kMaxValueLength;
     if (type == fdtWideString || type == fdtExtWideString) length *= 2;
-    if (IsText(type) && GetConvertEOL()) length *= 2;
+    if (IsTextType(type) && GetConvertEOL()) length *= 2;
     return length + margin;
 }
 

@@ -25,8 +25,6 @@ int OrderAt(const uint8_t* a, const uint8_t* b) {
 }
 
 constexpr bool IsDate(uint16_t dataType) { return dataType >= fdtDate && dataType <= fdtDateTime; }
-constexpr bool IsWide(uint16_t dataType) { return dataType == fdtWideString || dataType == fdtExtWideString; }
-constexpr bool IsVector(uint16_t dataType) { return dataType >= fdtVector && dataType <= fdtSparseByteVector; }
 
 std::string_view ViewOf(const uint8_t* value, int32_t length, uint16_t dataType) {
     if (dataType == fdtExtString) value = Load<const uint8_t*>(value);
@@ -37,7 +35,7 @@ std::string_view ViewOf(const uint8_t* value, int32_t length, uint16_t dataType)
 std::string TextOf(const uint8_t* value, int32_t length, uint16_t dataType) {
     if (IsHeapDataType(dataType)) value = Load<const uint8_t*>(value);
     if (!value) return {};
-    if (!IsWide(dataType)) {
+    if (!IsWideType(dataType)) {
         const auto* text = reinterpret_cast<const char*>(value);
         return length > 0 ? std::string(text, size_t(length)) : std::string(text);
     }
@@ -175,9 +173,9 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
             if (trim) keyText.resize(TrimRightText(std::string_view(keyText)).size());
             // Numbers and identifiers have no letter case of their own.
             if (kind.DataType == fdtBCD || kind.DataType == fdtFMTBCD || kind.DataType == fdtGuid ||
-                IsVector(kind.DataType))
+                IsVectorType(kind.DataType))
                 options = options | coCaseInsensitive;
-            return CompareTexts(keyText, GetDataAsText(*this, value, valueLength, kind), options, IsWide(keyType));
+            return CompareTexts(keyText, GetDataAsText(*this, value, valueLength, kind), options, IsWideType(keyType));
         }
         case fdtInt8: return OrderAt<int8_t>(key, value);
         case fdtInt16: return OrderAt<int16_t>(key, value);
@@ -214,7 +212,7 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
                                         static_cast<TVariantObject*>(SlotObject(value))->Value, options);
         default: break;
     }
-    if (IsVector(keyType))
+    if (IsVectorType(keyType))
         return static_cast<TQVVector*>(SlotObject(key))->Compare(*static_cast<TQVVector*>(SlotObject(value)));
     if (rules_.IsBlobDataType(keyType)) {
         auto* blob = static_cast<TBlob*>(SlotObject(key));
@@ -263,7 +261,7 @@ std::string GetDataAsText(TData& data, const uint8_t* value, int32_t length, con
         case fdtExtVarBytes: throw EConvertError("Cannot convert type");
         default: break;
     }
-    if (IsVector(kind.DataType)) return static_cast<TQVVector*>(SlotObject(value))->GetAsString();
+    if (IsVectorType(kind.DataType)) return static_cast<TQVVector*>(SlotObject(value))->GetAsString();
     if (data.TypeRules().IsBlobDataType(kind.DataType)) return static_cast<TBlob*>(SlotObject(value))->GetAsString();
     if (kind.DataType > fdtVariant) throw EConvertError("Cannot convert type");
     return data.GetDataAsVariant(value, uint16_t(length), kind).AsText();

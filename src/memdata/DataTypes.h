@@ -3,6 +3,7 @@
 // them.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "base/Bytes.h"
@@ -49,6 +50,67 @@ enum TDataType : uint16_t {
     fdtSQLTime = 251, fdtSQLTimeOffset = 252,
 };
 
+// What is known of a data type that every room shares.
+struct TDataTraits {
+    enum TFamily : uint8_t { Other, Text, Integer, Real, Decimal, DateTime, Boolean, Bytes, Large, Vector };
+    enum TFlags : uint8_t {
+        HasLength = 1,  // the slot begins with a 2-byte length
+        IsWide = 2,     // UTF-16
+        InHeap = 4,     // the slot holds an address in the string heap
+    };
+    TFamily Family = Other;
+    uint8_t SlotSize = 8;  // bytes in a record,
+    uint8_t UnitSize = 0;  //   and for each character or byte of the field's length
+    uint8_t Flags = 0;
+
+    static constexpr const TDataTraits& Of(uint16_t dataType);
+};
+
+constexpr auto DataTraits = [] {
+    using enum TDataTraits::TFamily;
+    using enum TDataTraits::TFlags;
+    return std::to_array<TDataTraits>({
+        {},                                                          // fdtUnknown
+        {Text, 3, 1, HasLength}, {Text, 10, 0, HasLength | InHeap},  // fdtString
+        {Text, 4, 2, HasLength | IsWide}, {Text, 10, 0, HasLength | IsWide | InHeap},
+        {Other, 8, 0, HasLength}, {Other, 8, 0, HasLength},          // fdtFixedChar
+        {Integer, 2}, {Integer, 2}, {Integer, 4}, {Integer, 8},      // fdtInt8
+        {Integer, 2}, {Integer, 2}, {Integer, 4}, {Integer, 8},      // fdtUInt8
+        {Real, 4}, {Real, 8}, {Real, 10}, {Real, 8},                 // fdtSingle
+        {Decimal, 8}, {Decimal, 34},                                 // fdtBCD
+        {DateTime, 8}, {DateTime, 8}, {DateTime, 8}, {DateTime, 16}, {DateTime, 20},  // fdtDate
+        {Boolean, 2},
+        {Bytes, 2, 1, HasLength}, {Bytes, 2, 1, HasLength},          // fdtBytes
+        {Bytes, 8, 0, InHeap}, {Bytes, 10, 0, HasLength | InHeap},   // fdtExtBytes
+        {Large}, {Large}, {Large, 8, 0, IsWide},                     // fdtBlob
+        {}, {}, {}, {}, {},                                          // fdtVariant
+        {Other, 41, 0, HasLength},                                   // fdtGuid
+        {}, {},
+        {Vector}, {Vector}, {Vector}, {Vector}, {Vector}, {Vector}, {Vector},  // fdtVector
+        {Vector}, {Vector}, {Vector}, {Vector}, {Vector}, {Vector},
+    });
+}();
+static_assert(std::size(DataTraits) == fdtSparseByteVector + 1);
+
+// Codes that a room adds for itself have no traits here.
+constexpr const TDataTraits& TDataTraits::Of(uint16_t dataType) {
+    return DataTraits[dataType < std::size(DataTraits) ? dataType : 0];
+}
+
+constexpr bool IsTextType(uint16_t type) { return TDataTraits::Of(type).Family == TDataTraits::Text; }
+constexpr bool IsIntegerType(uint16_t type) { return TDataTraits::Of(type).Family == TDataTraits::Integer; }
+constexpr bool IsRealType(uint16_t type) { return TDataTraits::Of(type).Family == TDataTraits::Real; }
+constexpr bool IsDecimalType(uint16_t type) { return TDataTraits::Of(type).Family == TDataTraits::Decimal; }
+constexpr bool IsNumberType(uint16_t type) {
+    return IsIntegerType(type) || IsRealType(type) || IsDecimalType(type) || type == fdtBoolean;
+}
+constexpr bool IsDateTimeType(uint16_t type) { return TDataTraits::Of(type).Family == TDataTraits::DateTime; }
+constexpr bool IsBytesType(uint16_t type) { return TDataTraits::Of(type).Family == TDataTraits::Bytes; }
+constexpr bool IsLargeType(uint16_t type) { return TDataTraits::Of(type).Family == TDataTraits::Large; }
+constexpr bool IsVectorType(uint16_t type) { return TDataTraits::Of(type).Family == TDataTraits::Vector; }
+constexpr bool IsWideType(uint16_t type) { return TDataTraits::Of(type).Flags & TDataTraits::IsWide; }
+constexpr bool IsHeapDataType(uint16_t type) { return TDataTraits::Of(type).Flags & TDataTraits::InHeap; }
+
 // What a kind of record set knows about data types, and how its records mark nulls.
 // The engine's own answers are below; a record set with codes of its own derives.
 class TTypeRules {
@@ -86,10 +148,6 @@ public:
 protected:
     ~TTypeRules() = default;
 };
-
-constexpr bool IsHeapDataType(uint16_t dataType) {
-    return dataType == fdtExtString || dataType == fdtExtWideString || dataType == fdtExtVarBytes;
-}
 
 // How the bytes of a value are to be read.
 struct TValueKind {

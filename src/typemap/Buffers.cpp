@@ -20,8 +20,7 @@ TBlob& LargeValue(const void* slot) {
 
 // Where the characters or bytes stand: in the record or where its slot points.
 const uint8_t* SourceData(const TConvertInfo& info, uint16_t type) {
-    bool inHeap = type == fdtExtString || type == fdtExtWideString || type == fdtExtBytes || type == fdtExtVarBytes;
-    return static_cast<const uint8_t*>(inHeap ? Load<const void*>(info.Source) : info.Source);
+    return static_cast<const uint8_t*>(IsHeapDataType(type) ? Load<const void*>(info.Source) : info.Source);
 }
 
 template <class TChar>

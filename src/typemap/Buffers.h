@@ -15,13 +15,6 @@
 
 namespace lumaris {
 
-constexpr bool IsTextType(uint16_t type) { return type >= fdtString && type <= fdtExtWideString; }
-constexpr bool IsWideType(uint16_t type) {
-    return type == fdtWideString || type == fdtExtWideString || type == fdtWideMemo;
-}
-constexpr bool IsBytesType(uint16_t type) { return type >= fdtBytes && type <= fdtExtVarBytes; }
-constexpr bool IsLargeType(uint16_t type) { return type >= fdtBlob && type <= fdtWideMemo; }
-
 // The value of a text, bytes, large or GUID source as text of one form or the other. Bytes
 // are taken as the characters themselves. `own` holds the text when it doesn't stand in the
 // source.

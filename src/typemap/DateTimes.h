@@ -13,8 +13,6 @@
 
 namespace lumaris {
 
-constexpr bool IsDateTimeType(uint16_t type) { return type >= fdtDate && type <= fdtSQLTimeStampOffset; }
-
 // Local time, and what is wrong with the source.
 struct TMoment {
     TSQLTimeStamp Time = {1899, 12, 30, 0, 0, 0, 0};

@@ -17,10 +17,6 @@ namespace lumaris {
 using TWhole = __int128;  // any integer type fits
 using TNumber = std::variant<TWhole, TBcd, long double>;
 
-constexpr bool IsIntegerType(uint16_t type) { return type >= fdtInt8 && type <= fdtUInt64; }
-constexpr bool IsRealType(uint16_t type) { return type >= fdtSingle && type <= fdtCurrency; }
-constexpr bool IsNumberType(uint16_t type) { return (type >= fdtInt8 && type <= fdtFMTBCD) || type == fdtBoolean; }
-
 TNumber LoadNumber(uint16_t type, const void* source);      // Booleans are 1 and 0
 std::string NumberText(uint16_t type, const void* source);  // and "True" and "False"
 TVariant NumberVariant(uint16_t type, const void* source);
