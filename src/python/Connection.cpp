@@ -6,6 +6,7 @@
 #include "base/Text.h"
 #include "oracle/ConnectionString.h"
 #include "python/Cursor.h"
+#include "python/Docs.h"
 #include "python/Errors.h"
 #include "python/Kinds.h"
 #include "python/Pooling.h"
@@ -309,19 +310,14 @@ PyObject* Repr(PyObject* self) {
                 : nullptr;
 }
 
-PyMethodDef methods[] = {
-    {"close", Close, METH_NOARGS, "Closes the connection and its cursors. What was not committed is rolled back."},
-    {"cursor", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Cursor)), METH_VARARGS | METH_KEYWORDS,
-     "cursor([name]): a new cursor. One with a name can be executed once."},
-    {"commit", Commit, METH_NOARGS, "Makes the changes since the last commit permanent."},
-    {"rollback", Rollback, METH_NOARGS, "Takes back the changes since the last commit."},
-    {"addtypecast", AddTypeCast, METH_VARARGS,
-     "addtypecast(target[, type]): has fetched columns converted to a Python type.\r\n\r\n"
-     "The target is a database type code, a column name, an item of `cursor.description`, a tuple or\r\n"
-     "list of these, a type object such as `oracle.NUMBER`, or a dict {name or code: type}. The type is a\r\n"
-     "Python type, or an int for text of that length. Values that don't fit are cut without an error."},
-    {"cleartypecast", ClearTypeCast, METH_NOARGS, "Drops the conversions that were added with addtypecast."},
-    {}};
+PyMethodDef methods[] = {{"close", Close, METH_NOARGS, doc::ConnectionClose},
+                         {"cursor", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Cursor)),
+                          METH_VARARGS | METH_KEYWORDS, doc::ConnectionCursor},
+                         {"commit", Commit, METH_NOARGS, doc::Commit},
+                         {"rollback", Rollback, METH_NOARGS, doc::Rollback},
+                         {"addtypecast", AddTypeCast, METH_VARARGS, doc::ConnectionAddTypeCast},
+                         {"cleartypecast", ClearTypeCast, METH_NOARGS, doc::ConnectionClearTypeCast},
+                         {}};
 
 PyMemberDef members[] = {{"connectstring", T_OBJECT, offsetof(TConnectionObject, ConnectString), READONLY,
                           "The connection string without its passwords."},

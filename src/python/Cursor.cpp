@@ -1,6 +1,7 @@
 #include "python/Cursor.h"
 
 #include "base/Text.h"
+#include "python/Docs.h"
 #include "python/Errors.h"
 #include "python/Kinds.h"
 #include "python/TypeCast.h"
@@ -447,37 +448,21 @@ PyObject* Repr(PyObject* self) {
                                 states[native ? native->State() : psNew]);
 }
 
-PyMethodDef methods[] = {
-    {"callproc", CallProc, METH_VARARGS,
-     "callproc(name[, parameters]): calls a stored procedure or function.\r\n\r\n"
-     "One value is given for every parameter, the result of a function (the first one) included. Returns a\r\n"
-     "tuple with the values of all parameters after the call. The rows of a REF CURSOR are then fetched\r\n"
-     "from this cursor."},
-    {"setinputsizes", SetInputSizes, METH_VARARGS,
-     "setinputsizes(size, ...): says the type of each parameter of the statements to come.\r\n\r\n"
-     "An int is the longest text expected, a Python type the kind of value, None leaves it to the values.\r\n"
-     "Without arguments, what was said is forgotten."},
-    {"execute", Execute, METH_VARARGS,
-     "execute(operation[, parameters]): runs a statement and returns the cursor.\r\n\r\n"
-     "Parameters are written `:name` or `?` in the statement. Their values come in a sequence, a dict by name,\r\n"
-     "or one after the other."},
-    {"executemany", ExecuteMany, METH_VARARGS,
-     "executemany(operation, rows): runs a statement once for each row of parameters, in one call."},
-    {"close", Close, METH_NOARGS, "Closes the cursor."},
-    {"fetchone", FetchOne, METH_NOARGS, "Returns the next row, or None when there is none."},
-    {"fetchmany", FetchMany, METH_VARARGS,
-     "fetchmany([size]): returns a list of the next rows, `arraysize` of them without a size."},
-    {"fetchall", FetchAll, METH_NOARGS, "Returns a list of all remaining rows."},
-    {"next", Next, METH_NOARGS, "Returns the next row, or raises StopIteration."},
-    {"scroll", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Scroll)), METH_VARARGS | METH_KEYWORDS,
-     "scroll(value[, mode]): moves in the result, by `value` rows or, with the mode 'absolute', to row `value`."},
-    {"setoutputsize", SetOutputSize, METH_VARARGS,
-     "setoutputsize(size[, column]): does nothing; values are never cut."},
-    {"addtypecast", AddTypeCast, METH_VARARGS,
-     "addtypecast(target[, type]): has columns converted to a Python type, for this cursor only.\r\n\r\n"
-     "See `addtypecast` of the connection."},
-    {"cleartypecast", ClearTypeCast, METH_NOARGS, "Drops the conversions that were added to this cursor."},
-    {}};
+PyMethodDef methods[] = {{"callproc", CallProc, METH_VARARGS, doc::CallProc},
+                         {"setinputsizes", SetInputSizes, METH_VARARGS, doc::SetInputSizes},
+                         {"execute", Execute, METH_VARARGS, doc::Execute},
+                         {"executemany", ExecuteMany, METH_VARARGS, doc::ExecuteMany},
+                         {"close", Close, METH_NOARGS, doc::CursorClose},
+                         {"fetchone", FetchOne, METH_NOARGS, doc::FetchOne},
+                         {"fetchmany", FetchMany, METH_VARARGS, doc::FetchMany},
+                         {"fetchall", FetchAll, METH_NOARGS, doc::FetchAll},
+                         {"next", Next, METH_NOARGS, doc::Next},
+                         {"scroll", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Scroll)),
+                          METH_VARARGS | METH_KEYWORDS, doc::Scroll},
+                         {"setoutputsize", SetOutputSize, METH_VARARGS, doc::SetOutputSize},
+                         {"addtypecast", AddTypeCast, METH_VARARGS, doc::CursorAddTypeCast},
+                         {"cleartypecast", ClearTypeCast, METH_NOARGS, doc::CursorClearTypeCast},
+                         {}};
 
 PyMemberDef members[] = {
     {"arraysize", T_INT, offsetof(TCursorObject, ArraySize), 0, "How many rows fetchmany returns without a size."},

@@ -33,8 +33,7 @@ TExceptionInfo exceptions[] = {
     {"oracle.NotSupportedError", "DatabaseError",
      "Exception raised when a method or feature is used that the database does not support."},
     {"oracle.OraOperationalError", "OperationalError",
-     "Exception raised for errors related to the operation of the database.\r\n\r\n"
-     "The attribute `error_code` holds the number of the Oracle error, for example '942'."},
+     "Exception raised for errors related to the operation of the database."},
 };
 
 PyObject* ClassForError(const char* name) {

@@ -5,6 +5,7 @@
 #include "base/Errors.h"
 #include "base/Text.h"
 #include "python/DateTime.h"
+#include "python/Docs.h"
 #include "python/Errors.h"
 #include "python/Kinds.h"
 #include "python/Pooling.h"
@@ -18,6 +19,11 @@ namespace {
 constexpr char ModuleDoc[] =
     "Quorin Lumaris for Oracle\r\n\r\n"
     "Lumaris for Oracle is an implementation of the Python DB API 2.0 for Oracle databases.\r\n\r\n"
+    "Connections and cursors\r\n"
+    "    connection = oracle.connect(...)    methods: cursor, commit, rollback, close, addtypecast\r\n"
+    "    cursor = connection.cursor()        methods: execute, executemany, callproc, fetchone, fetchmany,\r\n"
+    "                                        fetchall, scroll, close, addtypecast, setinputsizes\r\n"
+    "    help(connection) and help(cursor) tell more of them, help(oracle.connect) how to connect.\r\n\r\n"
     "Direct connection\r\n"
     "    With Direct=True the module speaks the server's network protocol itself: no Oracle\r\n"
     "    software is needed on the machine.\r\n\r\n"
@@ -26,7 +32,8 @@ constexpr char ModuleDoc[] =
     "    with SSHClientKey or SSHPassword, and name the file of its key as SSHServerKey.\r\n"
     "    UseHttp=True and HttpUrl lead it through a tunnel script on a web server.\r\n"
     "    TLS has its parameters; this version can't connect through it yet.\r\n\r\n"
-    "Version: " LUMARIS_VERSION "\r\n\r\n"
+    "Version: " LUMARIS_VERSION
+    "\r\n\r\n"
     "Homepage:\r\n    python/oracle";
 
 constexpr char ConnectDoc[] =
@@ -135,20 +142,16 @@ PyCFunction AsFunction(TFunction function) {
     return reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(function));
 }
 
-PyMethodDef functions[] = {
-    {"connect", AsFunction(Connect), METH_VARARGS | METH_KEYWORDS, ConnectDoc},
-    {"Date", Date, METH_VARARGS, "Date(year, month, day): the `datetime.date` of a calendar day."},
-    {"Time", Time, METH_VARARGS, "Time(hour, minute, second[, tzinfo]): the `datetime.time` of a time of day."},
-    {"Timestamp", Timestamp, METH_VARARGS,
-     "Timestamp(year, month, day[, hour, minute, second[, tzinfo]]): a `datetime.datetime`."},
-    {"DateFromTicks", DateFromTicks, METH_VARARGS, "DateFromTicks(ticks): the local date of seconds since 1970."},
-    {"TimeFromTicks", TimeFromTicks, METH_VARARGS,
-     "TimeFromTicks(ticks): the local time of day of seconds since 1970."},
-    {"TimestampFromTicks", TimestampFromTicks, METH_VARARGS,
-     "TimestampFromTicks(ticks): the local date and time of seconds since 1970."},
-    {"Binary", Binary, METH_VARARGS, "Binary(value): a `binary` object that holds the bytes of the value."},
-    {"Point", AsFunction(Point), METH_VARARGS | METH_KEYWORDS, "Point(x, y): a pair of coordinates."},
-    {}};
+PyMethodDef functions[] = {{"connect", AsFunction(Connect), METH_VARARGS | METH_KEYWORDS, ConnectDoc},
+                           {"Date", Date, METH_VARARGS, doc::Date},
+                           {"Time", Time, METH_VARARGS, doc::Time},
+                           {"Timestamp", Timestamp, METH_VARARGS, doc::Timestamp},
+                           {"DateFromTicks", DateFromTicks, METH_VARARGS, doc::DateFromTicks},
+                           {"TimeFromTicks", TimeFromTicks, METH_VARARGS, doc::TimeFromTicks},
+                           {"TimestampFromTicks", TimestampFromTicks, METH_VARARGS, doc::TimestampFromTicks},
+                           {"Binary", Binary, METH_VARARGS, doc::Binary},
+                           {"Point", AsFunction(Point), METH_VARARGS | METH_KEYWORDS, doc::Point},
+                           {}};
 
 int openModules = 0;
 

@@ -161,6 +161,18 @@ class CursorTest(DatabaseTest):
                 self.assertEqual(self.cursor.executemany("insert into t values (:a, :b)", rows).rowcount, 2)
                 self.assertIn((1, "x"), self.query("select * from t"))
 
+    def test_help_tells_how_methods_are_called(self):
+        connection = type(self.connection)
+        cursor = type(self.cursor)
+        for owner in oracle, connection, cursor:
+            for name, method in vars(owner).items():
+                if name.startswith("_") or isinstance(method, type) or not callable(method):
+                    continue
+                with self.subTest(owner=owner.__name__, name=name):
+                    self.assertIn(f"\r\n\r\nSYNTAX\r\n    {name}(", method.__doc__)
+        self.assertIn("help(cursor)", oracle.__doc__)
+        self.assertEqual(oracle.OraOperationalError.__doc__, oracle.OperationalError.__doc__)
+
     def test_type_casts(self):
         query = "select * from bench_rows(1)"
         self.assertEqual(self.query(query)[0][::2], (1, 79.19))
