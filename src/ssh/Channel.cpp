@@ -52,12 +52,14 @@ void TSsh2Channel::Opened(uint32_t remoteNumber, uint32_t window, uint32_t maxPa
 }
 
 void TSsh2Channel::Refused(std::string reason) {
-    std::lock_guard guard(lock_);
-    state_ = Refusal;
-    refusal_ = std::move(reason);
-    ended_ = true;
+    {
+        std::lock_guard guard(lock_);
+        state_ = Refusal;
+        refusal_ = std::move(reason);
+        ended_ = true;
+        changed_.notify_all();
+    }
     buffer_.Close();
-    changed_.notify_all();
 }
 
 bool TSsh2Channel::IsClosed() const {
@@ -85,11 +87,18 @@ void TSsh2Channel::Close() {
 }
 
 void TSsh2Channel::End() {
-    std::lock_guard guard(lock_);
-    if (state_ != Refusal) state_ = Closed;
-    ended_ = true;
+    {
+        std::lock_guard guard(lock_);
+        if (state_ != Refusal) state_ = Closed;
+        ended_ = true;
+        changed_.notify_all();
+    }
     buffer_.Close();
-    changed_.notify_all();
+}
+
+void TSsh2Channel::Abandon() {
+    Close();
+    End();
 }
 
 // ---------------------------------------------------------------- data

@@ -30,6 +30,7 @@ public:
     size_t SendData(TByteView bytes);
     void SendEof();  // the reading end stays open
     void Close();    // what was received can still be read
+    void Abandon();  // likewise, and WaitClosed returns without the other end's answer
 
     // What is there, without waiting. When nothing more will come, it raises why the
     // connection ended, if that was no regular end.

@@ -9,7 +9,8 @@ namespace lumaris {
 
 namespace {
 constexpr int DefaultBufferSize = 32768;
-}
+
+}  // namespace
 
 void THxSSHClient::SetSettings(THxSSHClientSettings settings) {
     std::lock_guard guard(lock_);
@@ -71,6 +72,11 @@ void THxSSHClient::DoConnect(const TDeadline& deadline, THxCancellationToken* to
             return true;
         };
     }
+    if (!parameters.OnRemoteChannelOpen) {
+        parameters.OnRemoteChannelOpen = [this](TSsh2Connection& connection, const TChannelRequest& request) {
+            ForwardLocally(connection, request);
+        };
+    }
     auto connection = std::make_shared<TSsh2Connection>(std::move(parameters));
     struct TRegistration {
         THxCancellationToken* Token;
@@ -93,6 +99,25 @@ void THxSSHClient::Disconnect() {
     auto connection = std::move(connection_);
     guard.unlock();
     if (connection) connection->Disconnect();
+    flows_.StopAll();
+}
+
+void THxSSHClient::ForwardLocally(TSsh2Connection& connection, const TChannelRequest& request) {
+    auto open = [request, connection = connection.shared_from_this(), version = settings_.IPVersion,
+                 timeout = settings_.Timeout](TRelayFlow& flow) {
+        auto socket = std::make_shared<TQVVioTcp>(TProxyOptions(), "", request.DestHost, request.DestPort, version);
+        socket->SetConnectionTimeout(timeout);
+        socket->SetReceiveTimeout(0);
+        flow.SetSocket(socket);
+        try {
+            socket->Connect();
+        } catch (const SocketException&) {
+            connection->RefuseChannelOpen(request.RemoteChannel, 2);
+            throw;
+        }
+        flow.SetChannel(connection->ConfirmChannelOpen(request));
+    };
+    flows_.AddFlow(open, {});
 }
 
 bool THxSSHClient::GetConnected() const {

@@ -1,4 +1,5 @@
-// An SSH client: its settings, the way to the server, and one connection at a time.
+// An SSH client: its settings, the way to the server, and one connection at a time. It also
+// connects the callers that the server forwards to their local destinations.
 //
 //   THxSSHClient client({.HostName = "gate", .Connection = {.User = "scott", .Password = "tiger"}});
 //   client.Connect();
@@ -6,7 +7,7 @@
 #pragma once
 
 #include "base/Cancellation.h"
-#include "ssh/Connection.h"
+#include "ssh/Relay.h"
 
 namespace lumaris {
 
@@ -50,11 +51,13 @@ public:
 
 private:
     std::shared_ptr<TQVVio> OpenVio(const TDeadline& deadline, THxCancellationToken* token, int& registration) const;
+    void ForwardLocally(TSsh2Connection& connection, const TChannelRequest& request);
     void DoConnect(const TDeadline& deadline, THxCancellationToken* token);
 
     THxSSHClientSettings settings_;
     mutable std::recursive_mutex lock_;
     std::shared_ptr<TSsh2Connection> connection_;
+    TListRWFlows flows_;   // of what the server forwards
     TKeyRef acceptedKey_;  // by OnServerKeyValidate, in this attempt
     std::string authMethods_;
 };

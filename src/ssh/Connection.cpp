@@ -455,7 +455,7 @@ void TSsh2Connection::ProcessChannelOpen(TSshReader& reader) {
     if (request.DestHost.empty() || !parameters_.OnRemoteChannelOpen)
         return RefuseChannelOpen(request.RemoteChannel, 1);
     try {
-        parameters_.OnRemoteChannelOpen(request);
+        parameters_.OnRemoteChannelOpen(*this, request);
     } catch (const SocketException&) { RefuseChannelOpen(request.RemoteChannel, 2); } catch (const std::exception&) {
         RefuseChannelOpen(request.RemoteChannel, 1);
     }

@@ -10,6 +10,8 @@
 
 namespace lumaris {
 
+class TSsh2Connection;
+
 enum class THxSSHAuthentication { atPublicKey, atPassword, atKeyboardInteractive };
 using enum THxSSHAuthentication;
 
@@ -86,7 +88,7 @@ struct TSshConnectionParameters {
                                            const std::vector<std::string>& prompts)>
         OnAuthenticationPrompt;
     // These come from the receiving thread; a request is refused when the event raises.
-    std::function<void(const TChannelRequest&)> OnRemoteChannelOpen;
+    std::function<void(TSsh2Connection&, const TChannelRequest&)> OnRemoteChannelOpen;
     std::function<void()> OnDisconnected;  // an open connection ended
 
     std::string ClientVersion = SshClientVersion;

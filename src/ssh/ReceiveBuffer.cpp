@@ -17,15 +17,21 @@ void TReceiveBuffer::Write(TByteView bytes) {
             bytes = bytes.subspan(count);
         }
     }
-    changed_.notify_all();
-    std::lock_guard guard(handlerLock_);
-    if (auto handler = onDataReceived_) handler();
+    Notify();
 }
 
 void TReceiveBuffer::Close() {
-    std::lock_guard guard(lock_);
-    closed_ = true;
+    {
+        std::lock_guard guard(lock_);
+        closed_ = true;
+    }
+    Notify();
+}
+
+void TReceiveBuffer::Notify() {
     changed_.notify_all();
+    std::lock_guard guard(handlerLock_);
+    if (auto handler = onDataReceived_) handler();
 }
 
 size_t TReceiveBuffer::Take(uint8_t* target, size_t count) {

@@ -34,13 +34,15 @@ public:
     // heConnectionTimeout after the milliseconds (-1: no limit).
     THxErrorCode WaitForData(size_t count, int64_t milliseconds) const;
 
-    // Called after each write on the writer's thread, and never again once it is replaced.
+    // Called on the writer's thread after each write and each Close, and never again once it
+    // is replaced.
     void SetOnDataReceived(std::function<void()> handler);
 
 private:
     size_t Length() const {
         return blocks_.empty() ? 0 : (blocks_.size() - 1) * blockSize_ + writeOffset_ - readOffset_;
     }
+    void Notify();
     size_t Take(uint8_t* target, size_t count);
 
     const size_t blockSize_;

@@ -13,6 +13,9 @@ METHODS = {"plain": "password", "asked": "password,keyboard-interactive", "twice
 
 
 class Rules(paramiko.ServerInterface):
+    def __init__(self):
+        self.sessions = set()
+
     def get_allowed_auths(self, username):
         return METHODS.get(username, "password")
 
@@ -39,18 +42,49 @@ class Rules(paramiko.ServerInterface):
             return paramiko.InteractiveQuery("Done", "")
         return paramiko.AUTH_SUCCESSFUL
 
+    def check_channel_request(self, kind, chanid):
+        self.sessions.add(chanid)
+        return paramiko.OPEN_SUCCEEDED
+
+    def check_channel_pty_request(self, channel, terminal, columns, rows, width, height, modes):
+        self.terminal = f"{terminal.decode()} {columns}x{rows} {width}x{height}"
+        return True
+
+    def check_channel_window_change_request(self, channel, columns, rows, width, height):
+        channel.sendall(f"now {columns}x{rows}")
+        return True
+
+    def check_channel_shell_request(self, channel):
+        threading.Thread(target=passwd, args=(channel, self.terminal), daemon=True).start()
+        return True
+
     def check_channel_direct_tcpip_request(self, chanid, origin, destination):
         return paramiko.OPEN_SUCCEEDED
+
+
+def passwd(channel, terminal):
+    """A shell that knows one program."""
+    channel.sendall(f"Welcome to {terminal}\r\n$ ")
+    answers = []
+    for prompt in "Changing password.\r\nCurrent password: ", "New password: ", "Retype new password: ", "":
+        line = b""
+        while not line.endswith(b"\r"):
+            line += channel.recv(100)
+        answers.append(line[:-1].decode())
+        channel.sendall("\r\n" + prompt)
+    right = answers[:2] == ["passwd", "tiger"] and answers[2] == answers[3]
+    channel.sendall("passwd: password updated successfully\r\n$ " if right else "passwd: unchanged\r\n$ ")
 
 
 def serve(connection):
     transport = paramiko.Transport(connection)
     transport.add_server_key(KEY)
+    rules = Rules()
     try:
-        transport.start_server(server=Rules())
+        transport.start_server(server=rules)
         while transport.is_active():
             channel = transport.accept(1)
-            while channel and (data := channel.recv(65536)):
+            while channel and channel.get_id() not in rules.sessions and (data := channel.recv(65536)):
                 channel.sendall(data)
     except (paramiko.SSHException, EOFError, OSError):
         pass

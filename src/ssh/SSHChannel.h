@@ -1,0 +1,105 @@
+// What programs do with a client's channels: talk through a tunnel, or forward ports.
+#pragma once
+
+#include "ssh/Client.h"
+#include "transport/TcpServer.h"
+
+namespace lumaris {
+
+// The base: one channel to read and write. The client connects when it has to, and must
+// outlive its channels. One thread may read while another one writes.
+class THxSSHCustomChannel {
+public:
+    explicit THxSSHCustomChannel(THxSSHClient& client) : client_(client) {}
+    virtual ~THxSSHCustomChannel() { CloseChannel(); }
+
+    // A new connect follows an end, and a Disconnect may come at any time.
+    void Connect();
+    virtual void Disconnect() { CloseChannel(); }
+    virtual bool GetConnected() const;
+
+    // Seconds for opening, and for each wait of a read or a write; 0: no limit.
+    int GetTimeout() const { return timeout_; }
+    void SetTimeout(int seconds);
+
+    size_t Read(std::span<uint8_t> buffer);        // all of it, unless time or channel end
+    size_t ReadNoWait(std::span<uint8_t> buffer);  // what is there, but something
+    std::string ReadString();                      // all that is there, also nothing
+    size_t Skip(size_t count);                     // up to so many
+    // Nothing goes out of a channel that isn't connected. heTimeoutSession.
+    size_t Write(TByteView bytes);
+    void WriteString(std::string_view text);  // heCannotSendData when not all of it went out
+    size_t InCount() const { return channel_ ? channel_->Buffer().DataLength() : 0; }
+    bool WaitForData(size_t count, int milliseconds) const;
+    uint32_t LocalWindow() const { return channel_ ? channel_->LocalWindow() : 0; }
+
+    // Set them before Connect. OnAsyncReceive is called when data or the end has come: on the
+    // receiving thread with ecDirectly, else on the one that runs posted events.
+    std::function<void()> OnConnect, OnDisconnect;
+    THxEventCallMode EventsCallMode = ecAsynchronous;
+    std::function<void()> OnAsyncReceive;
+    std::function<void(std::exception_ptr)> OnAsyncError;  // what OnAsyncReceive raised
+
+protected:
+    virtual void DoConnect() = 0;
+    virtual void CheckTransfer() const {}  // raises when there is nothing to read or write
+    void OpenChannel(std::shared_ptr<TSsh2Channel> channel);
+    void CloseChannel();
+    void Closed();  // tells it once
+
+    THxSSHClient& client_;
+    std::shared_ptr<TSsh2Channel> channel_;
+
+private:
+    void Arrived();
+    int64_t Limit() const { return timeout_ > 0 ? timeout_ * int64_t(1000) : -1; }
+
+    std::atomic<int> timeout_ = 30;
+    std::atomic<bool> tellsEnd_ = false;
+};
+
+struct THxSSHChannelSettings {
+    std::string DestHost{};
+    int DestPort = 0;
+    int SourcePort = 0;  // where it listens; 0: any
+    // None of these: a port of this machine leads to the destination, as seen by the server.
+    bool Direct = false;        // no port: the program reads and writes itself
+    bool Dynamic = false;       // the port is a SOCKS proxy, whose callers name the destination
+    bool Remote = false;        // a port of the server leads to the destination, as seen from here
+    bool GatewayPorts = false;  // other machines may call the local port, too
+    TIPVersion IPVersion = ivIPv4;
+};
+
+class THxSSHChannel : public THxSSHCustomChannel {
+public:
+    explicit THxSSHChannel(THxSSHClient& client, THxSSHChannelSettings settings = {})
+        : THxSSHCustomChannel(client), settings_(std::move(settings)) {}
+    ~THxSSHChannel() override { Disconnect(); }
+
+    void SetSettings(THxSSHChannelSettings settings);  // heClientOpened while connected
+    const THxSSHChannelSettings& Settings() const { return settings_; }
+    void Disconnect() override;
+    bool GetConnected() const override;
+    int GetListenPort() const;  // here or, with Remote, at the server; -1 without one
+
+    // Of forwarded connections, on their threads.
+    std::function<void(const TSockAddr&)> OnSocketConnect, OnSocketDisconnect;
+    std::function<void(std::exception_ptr)> OnError;
+
+protected:
+    void DoConnect() override;
+    void CheckTransfer() const override;
+
+private:
+    static constexpr size_t MaxFlows = 32;
+    const char* ServerAddress() const { return settings_.IPVersion == ivIPv6 ? "::" : "0.0.0.0"; }
+    void StartListener();
+    void Accept(std::shared_ptr<TQVVioTcp> socket);
+
+    THxSSHChannelSettings settings_;
+    std::atomic<int> remotePort_ = 0;
+    TListRWFlows flows_;
+    std::unique_ptr<THxTCPServerThread> listener_;
+};
+
+}  // namespace lumaris

@@ -1,0 +1,221 @@
+// Ports that lead through the SSH server, and programs that run on it.
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "Sshd.h"
+#include "crypto/Random.h"
+#include "ssh/Shell.h"
+
+using namespace lumaris;
+
+namespace {
+
+// Answers each request with the same large page.
+struct TWebServer : TPeer {
+    static inline const std::string Page = BytesToHex(RandomBytes(500000));
+    TWebServer()
+        : TPeer([](int fd) {
+              std::string request;
+              for (char c; !request.ends_with("\r\n\r\n") && recv(fd, &c, 1, 0) == 1;) request += c;
+              Send(fd, "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(Page.size()) + "\r\n\r\n" + Page);
+          }) {}
+};
+
+std::string Output(const std::string& command) {
+    std::string output;
+    FILE* pipe = popen(command.c_str(), "r");
+    char buffer[65536];
+    for (size_t count; (count = fread(buffer, 1, sizeof buffer, pipe)) > 0;) output.append(buffer, count);
+    pclose(pipe);
+    return output;
+}
+
+class Forwarding : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        if (!TSshd::IsMissing())
+            server_ = std::make_unique<TSshd>(std::vector<std::string>{"Subsystem sftp internal-sftp"});
+    }
+    static void TearDownTestSuite() { server_.reset(); }
+    void SetUp() override {
+        if (!server_) GTEST_SKIP() << "there is no sshd";
+        client_.SetSettings(server_->Settings());
+    }
+
+    static inline std::unique_ptr<TSshd> server_;
+    THxSSHClient client_;
+};
+
+constexpr char Curl[] = "curl -s --max-time 60 --noproxy '' ";
+
+}  // namespace
+
+TEST_F(Forwarding, LeadsOtherProgramsThrough) {
+    TWebServer web;
+    struct {
+        const char* Name;
+        bool Dynamic, Remote;
+    } constexpr cases[] = {{"local", false, false}, {"dynamic", true, false}, {"remote", false, true}};
+    for (auto [name, dynamic, remote] : cases) {
+        SCOPED_TRACE(name);
+        THxSSHChannel channel(client_,
+                              {.DestHost = "127.0.0.1", .DestPort = web.Port, .Dynamic = dynamic, .Remote = remote});
+        channel.Connect();
+        EXPECT_TRUE(channel.GetConnected());
+        const std::string port = std::to_string(channel.GetListenPort()), target = "http://127.0.0.1:";
+        const std::string url = target + (dynamic ? std::to_string(web.Port) : port);
+        for (const char* proxy : {"--socks4 127.0.0.1:", "--socks5 127.0.0.1:", "--socks5-hostname 127.0.0.1:"}) {
+            EXPECT_TRUE(Output(Curl + (dynamic ? proxy + port + " " : "") + url) == TWebServer::Page) << proxy;
+        }
+        channel.Disconnect();
+        EXPECT_FALSE(channel.GetConnected());
+        if (remote) continue;  // the server may take its time to close the port
+        EXPECT_EQ(Output(Curl + url + (dynamic ? " --socks5 127.0.0.1:" + port : "")), "");
+    }
+}
+
+TEST_F(Forwarding, TellsOfConnectionsAndFailures) {
+    std::atomic<int> opened = 0, closed = 0;
+    std::string failure;
+    THxSSHChannel channel(client_, {.DestHost = "127.0.0.1", .DestPort = 1});
+    channel.OnSocketConnect = [&](const TSockAddr&) { ++opened; };
+    channel.OnSocketDisconnect = [&](const TSockAddr&) { ++closed; };
+    channel.OnError = [&](std::exception_ptr error) {
+        try {
+            std::rethrow_exception(error);
+        } catch (const std::exception& e) { failure = e.what(); }
+    };
+    channel.Connect();
+    Output(Curl + ("http://127.0.0.1:" + std::to_string(channel.GetListenPort())));
+    channel.Disconnect();
+    EXPECT_EQ(opened, 1);
+    EXPECT_EQ(closed, 1);
+    EXPECT_EQ(failure, "Connection refused");
+}
+
+TEST_F(Forwarding, RefusesWhatMakesNoSense) {
+    using TSettings = THxSSHChannelSettings;
+    for (auto [settings, error] : {std::pair(TSettings{.Direct = true, .Remote = true}, heRemoteAndDirectSet),
+                                   {TSettings{.Direct = true, .Dynamic = true}, heDynamicAndDirectSet},
+                                   {TSettings{.Dynamic = true, .Remote = true}, heRemoteAndDynamicSet}}) {
+        THxSSHChannel channel(client_, settings);
+        try {
+            channel.Connect();
+            FAIL();
+        } catch (const EHxError& e) { EXPECT_EQ(e.ErrorCode(), error); }
+    }
+    EXPECT_THROW(THxSSHChannel(client_).ReadString(), EHxError);  // a port isn't read
+    EXPECT_THROW(client_.SetSettings({}), EHxError);              // connected by now
+}
+
+TEST_F(Forwarding, DirectChannelsCallWhenDataComes) {
+    TEcho echo;
+    for (THxEventCallMode mode : {ecAsynchronous, ecDirectly}) {
+        THxSSHChannel channel(client_, {.DestHost = "localhost", .DestPort = echo.Port, .Direct = true});
+        std::string received;
+        TEvent done;
+        channel.EventsCallMode = mode;
+        channel.OnAsyncReceive = [&] {
+            received += channel.ReadString();
+            if (received.size() == 200000) done.Set();
+        };
+        channel.Connect();
+        std::string text = BytesToHex(RandomBytes(100000));
+        channel.WriteString(text);
+        EXPECT_TRUE(done.WaitFor(60000));
+        channel.Disconnect();
+        EXPECT_TRUE(received == text);
+    }
+}
+
+TEST_F(Forwarding, ReadsWaitAsLongAsTheyMay) {
+    TEcho echo;
+    THxSSHChannel channel(client_, {.DestHost = "127.0.0.1", .DestPort = echo.Port, .Direct = true});
+    EXPECT_EQ(channel.Write(AsBytes("nobody")), 0u);
+    channel.Connect();
+    channel.SetTimeout(1);
+    channel.WriteString("abcdefgh");
+    uint8_t buffer[10];
+    EXPECT_EQ(channel.Skip(2), 2u);
+    EXPECT_EQ(channel.Read(buffer), 6u);  // and no more within a second
+    channel.WriteString("ij");
+    EXPECT_GT(channel.ReadNoWait(buffer), 0u);
+    EXPECT_FALSE(channel.WaitForData(3, 0));
+}
+
+TEST_F(Forwarding, RunsCommands) {
+    if (getuid() == 0 && server_->User == "nobody") GTEST_SKIP() << "there is no account with a shell";
+    THxSSHShell shell(client_);
+    shell.SetTerminalInfo({.TerminalType = ""});
+    EXPECT_EQ(shell.ExecuteCommand("echo one; echo two >&2; exit 3"), "one\n");
+    EXPECT_EQ(shell.ExitStatus(), 3);
+    EXPECT_EQ(shell.ExecuteCommand("head -c 3000000 /dev/zero").size(), 3000000u);  // more than a window
+    EXPECT_EQ(shell.ExitStatus(), 0);
+    EXPECT_EQ(shell.ExecuteCommand("kill -9 $$"), "");
+    EXPECT_EQ(shell.ExitStatus(), -1);
+
+    // The user's own shell, which goes on until it is told to end.
+    bool ended = false;
+    shell.SetTerminalInfo({.TerminalType = ""});
+    shell.OnDisconnect = [&] { ended = true; };
+    shell.Connect();
+    shell.WriteString("echo $((6 * 7))\nexit\n");
+    std::string output;
+    while (shell.WaitForData(1, 60000)) output += shell.ReadString();
+    EXPECT_NE(output.find("42\n"), output.npos) << output;
+    shell.Disconnect();
+    EXPECT_TRUE(ended);
+}
+
+TEST_F(Forwarding, OpensSubsystems) {
+    THxSSHSubSystem files(client_, "sftp");
+    files.Connect();
+    const uint8_t hello[] = {0, 0, 0, 5, 1, 0, 0, 0, 3};  // version 3
+    files.Write(hello);
+    uint8_t answer[9] = {};
+    EXPECT_EQ(files.Read(answer), 9u);
+    EXPECT_EQ(answer[4], 2);
+    EXPECT_EQ(answer[8], 3);
+
+    THxSSHSubSystem unknown(client_, "unknown");
+    unknown.Connect();
+    EXPECT_FALSE(unknown.WaitForData(1, 60000));
+    EXPECT_FALSE(unknown.GetConnected());
+}
+
+class Shell : public testing::Test {
+protected:
+    void SetUp() override {
+        if (std::system("/usr/bin/python3 -c 'import paramiko' 2>/dev/null")) GTEST_SKIP() << "there is no paramiko";
+        server_.emplace(std::vector<std::string>{"/usr/bin/python3", SOURCE_ROOT "/tests/ssh/passwords.py"});
+        THxSSHClientSettings settings{.HostName = "127.0.0.1", .Port = std::stoi(server_->FirstLine)};
+        settings.Connection.User = "plain";
+        settings.Connection.Password = "tiger";
+        settings.Connection.OnBanner = [this](const std::string& text) { banner_ = text; };
+        settings.Connection.OnServerKeyValidate = [](const TKeyRef&) { return true; };
+        client_.SetSettings(settings);
+    }
+
+    std::optional<TPeerProgram> server_;
+    std::string banner_;
+    THxSSHClient client_;
+};
+
+TEST_F(Shell, ChangesPasswords) {
+    EXPECT_TRUE(ChangePassword(client_, "lion"));
+    EXPECT_EQ(banner_, "Mind the gap\r\n");
+}
+
+TEST_F(Shell, HasATerminal) {
+    THxSSHShell shell(client_);
+    shell.SetTerminalInfo({.Cols = 77, .Rows = 33});
+    shell.Connect();
+    std::string text = "Welcome to vt100 77x33 640x480\r\n$ ";
+    EXPECT_TRUE(shell.WaitForData(text.size(), 60000));
+    EXPECT_EQ(shell.ReadString(), text);
+    shell.SetTerminalInfo({.Cols = 99, .Rows = 44, .TerminalType = ""});
+    shell.SendWindowChange();
+    EXPECT_TRUE(shell.WaitForData(9, 60000));
+    EXPECT_EQ(shell.ReadString(), "now 99x44");
+}
