@@ -83,6 +83,10 @@ public:
 
     uint8_t U8() { return Bytes(1)[0]; }
     uint16_t U16BE() { return LoadBE<uint16_t>(Bytes(2).data()); }
+    uint32_t U24BE() {
+        uint32_t high = U8();
+        return high << 16 | U16BE();
+    }
     uint32_t U32BE() { return LoadBE<uint32_t>(Bytes(4).data()); }
     uint64_t U64BE() { return LoadBE<uint64_t>(Bytes(8).data()); }
     uint16_t U16LE() { return Load<uint16_t>(Bytes(2).data()); }

@@ -134,15 +134,20 @@ TEST(HxUtils, WaitsWhileOthersAreBusy) {
 }
 
 TEST(DhGroups, EqualTheOnesOfOpenssl) {
+    std::vector<std::pair<std::string, std::string>> groups;
     for (int bits : {1536, 2048, 3072, 4096, 6144, 8192}) {
-        std::string command = "openssl genpkey -genparam -algorithm DH -pkeyopt group:modp_" + std::to_string(bits) +
+        groups.emplace_back("modp_" + std::to_string(bits), ModpPrime(bits));
+        if (bits > 1536) groups.emplace_back("ffdhe" + std::to_string(bits), FfdhePrime(bits));
+    }
+    for (const auto& [name, prime] : groups) {
+        std::string command = "openssl genpkey -genparam -algorithm DH -pkeyopt group:" + name +
                               " 2>/dev/null | openssl asn1parse 2>/dev/null";
         FILE* pipe = popen(command.c_str(), "r");
         std::string output(8192, '\0');
         output.resize(fread(output.data(), 1, output.size(), pipe));
         pclose(pipe);
         if (output.empty()) GTEST_SKIP() << "openssl isn't here";
-        EXPECT_NE(output.find(":" + ModpPrime(bits) + "\n"), output.npos) << bits;
+        EXPECT_NE(output.find(":" + prime + "\n"), output.npos) << name;
     }
     EXPECT_EQ(ModpPrime(1024).size(), 256u);
     EXPECT_THROW(ModpPrime(512), EHxError);

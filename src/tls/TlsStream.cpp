@@ -1,0 +1,263 @@
+#include "tls/TlsStream.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "tls/ClientHandshake.h"
+#include "transport/HxUtils.h"
+
+namespace lumaris {
+
+namespace {
+
+// So many records may be protected with the same keys.
+constexpr uint64_t MaxRecords = 1 << 24;
+constexpr int MaxIdleMessages = 64;  // in a row, without any text
+
+}  // namespace
+
+TTlsStream::TTlsStream(std::unique_ptr<TQVVio> transport, THxSecurityOptions options)
+    : transport_(std::move(transport)), options_(std::move(options)) {}
+
+TTlsStream::~TTlsStream() { Close(); }
+
+void TTlsStream::Connect() {
+    Reset();
+    SetIsSecure(false);
+    ended_ = false;
+    opening_ = HandshakeLimit();
+    if (!transport_->GetConnected()) transport_->Connect();
+}
+
+void TTlsStream::CloseSocket() {
+    // Only a word of farewell that costs nothing: a forked child has none to say, and neither
+    // has who finds somebody else at work.
+    if (std::unique_lock lock(sending_, std::try_to_lock); lock && state_ && !ended_ && owner_ == getpid()) try {
+            transport_->SetSendTimeout(1);
+            state_->SendAlert(adCloseNotify);
+        } catch (const std::exception&) {}
+    ended_ = true;
+    transport_->Close();
+}
+
+// Tells the other end what it did wrong, and raises it. Nothing can be read after that.
+template <class F>
+auto TTlsStream::Guarded(F action) {
+    std::optional<THxAlertDescription> alert;
+    try {
+        return action();
+    } catch (const SocketException& error) {
+        if (error.ErrorCode() == EAGAIN) throw;
+        failure_ = std::current_exception();
+    } catch (const EHxAlertError& error) {
+        failure_ = std::current_exception();
+        alert = error.Alert();
+    } catch (const EHxError& error) {
+        failure_ = std::current_exception();
+        THxErrorCode code = error.ErrorCode();
+        if (code != heFailureAlert && code != heConnectionClosed) alert = adIllegalParameter;
+        if (code == heWrongDataFormat) {
+            failure_ = std::make_exception_ptr(EHxError(heInvalidMessage));
+            alert = adDecodeError;
+        }
+    } catch (const EError&) {  // a message that ends too early
+        failure_ = std::make_exception_ptr(EHxError(heInvalidMessage));
+        alert = adDecodeError;
+    } catch (...) { failure_ = std::current_exception(); }
+    ended_ = true;
+    if (std::unique_lock lock(sending_, std::try_to_lock); alert && lock) try {
+            state_->SendAlert(*alert);
+        } catch (const std::exception&) {}
+    std::rethrow_exception(failure_);
+}
+
+// Handshakes
+
+TDeadline TTlsStream::HandshakeLimit() const {
+    int seconds = GetConnectionTimeout();
+    return TDeadline::After(seconds > 0 ? seconds * int64_t(1000) : -1);
+}
+
+void TTlsStream::SetIsSecure(bool value) {
+    if (value == GetIsSecure()) return;
+    std::unique_lock lock(sending_);
+    text_ = {};
+    failure_ = nullptr;
+    state_ = value ? std::make_unique<TTlsState>(*transport_) : nullptr;
+    owner_ = getpid();
+    if (!value) return;
+    try {
+        Handshake();
+    } catch (...) {
+        state_ = nullptr;
+        throw;
+    }
+}
+
+void TTlsStream::Handshake() {
+    std::unique_lock lock(sending_);
+    TClientHandshake handshake(*state_, options_);
+    TDeadline before = std::exchange(state_->Records.Deadline, opening_ ? *opening_ : HandshakeLimit());
+    opening_.reset();
+    Guarded([&] { handshake.Run(); });
+    state_->Records.Deadline = before;
+    earlyText_ = std::move(state_->EarlyData);
+    state_->EarlyData.clear();
+    text_ = earlyText_;
+}
+
+void TTlsStream::Renegotiate() {
+    if (!state_) throw EHxError(heConnectionNotSecure);
+    if (state_->Protocol == spTls13) return UpdateKeys(true);
+    if (!state_->SecureRenegotiation) throw EHxError(heRenegotiationDenied);
+    // What is decrypted must outlive the record that it lies in.
+    TBytes waiting(text_.begin(), text_.end());
+    Handshake();
+    earlyText_.insert(earlyText_.begin(), waiting.begin(), waiting.end());
+    text_ = earlyText_;
+}
+
+void TTlsStream::UpdateKeys(bool askForAnswer) {
+    std::unique_lock lock(sending_);
+    state_->Records.Write(ctHandshake,
+                          MakeMessage(htKeyUpdate, [&](TMessageWriter& message) { message.U8(askForAnswer); }));
+    state_->UseTrafficSecret(ceClient, NextTrafficSecret(*state_->Suite, state_->TrafficSecrets[0]), false);
+    if (askForAnswer) keyUpdateAsked_ = true;
+}
+
+// After the handshake only these may come.
+void TTlsStream::ProcessMessage(const THandshakeMessage& message) {
+    TByteReader body = message.Body();
+    bool is13 = state_->Protocol == spTls13;
+    if (is13 && message.Type == htNewSessionTicket) {
+        THxNewSessionTicket ticket;
+        ticket.CreationTime = GetUtcUnixTime();
+        ticket.Lifetime = body.U32BE();
+        ticket.AgeAdd = body.U32BE();
+        TByteView nonce = ReadList<1>(body), data = ReadList<2>(body);
+        ticket.Nonce.assign(nonce.begin(), nonce.end());
+        ticket.Ticket.assign(data.begin(), data.end());
+        ReadList<2>(body);  // extensions
+        CheckEnd(body);
+        state_->Session.AddTicket(std::move(ticket));
+    } else if (is13 && message.Type == htKeyUpdate) {
+        uint8_t isAsked = body.U8();
+        CheckEnd(body);
+        if (isAsked > 1) Fail(adIllegalParameter, heInvalidMessage);
+        state_->UseTrafficSecret(ceServer, NextTrafficSecret(*state_->Suite, state_->TrafficSecrets[1]), true);
+        keyUpdateAsked_ = false;
+        if (isAsked) UpdateKeys(false);
+    } else if (!is13 && message.Type == htHelloRequest) {
+        CheckEnd(body);
+        if (!state_->SecureRenegotiation) Fail(adNoRenegotiation, heRenegotiationDenied);
+        Handshake();
+    } else {
+        Fail(adUnexpectedMessage, heUnexpectedPacketType);
+    }
+}
+
+// Reading
+
+// Takes records until there is text. False at the end of the stream, and when the transport
+// has nothing.
+bool TTlsStream::ReadText() {
+    if (state_->Records.ReadCount() > MaxRecords && !keyUpdateAsked_) {
+        if (state_->Protocol == spTls13) UpdateKeys(true);
+        else if (options_.UseClientInitiatedRenegotiation && state_->SecureRenegotiation) Handshake();
+    }
+    for (int idle = 0; text_.empty();) {
+        if (state_->Closed) return false;
+        auto record = state_->Records.Read();
+        if (!record) return false;
+        if (record->Type != ctApplicationData && ++idle > MaxIdleMessages)
+            Fail(adUnexpectedMessage, heUnexpectedPacketType);
+        switch (record->Type) {
+            case ctApplicationData: text_ = record->Data; break;
+            case ctAlert: state_->ProcessAlert(record->Data); break;
+            case ctHandshake:
+                state_->AddFragment(record->Data);
+                while (auto message = state_->TakeMessage()) ProcessMessage(*message);
+                break;
+            default: Fail(adUnexpectedMessage, heUnexpectedPacketType);
+        }
+    }
+    return true;
+}
+
+size_t TTlsStream::Receive(std::span<uint8_t> buffer) {
+    if (buffer.empty()) return 0;
+    if (!state_) {
+        size_t count = transport_->ReadNoWait(buffer);
+        if (count == 0 && !transport_->GetLastErrorMessage().empty()) transport_->RaiseLastError();
+        return count;
+    }
+    if (failure_) std::rethrow_exception(failure_);
+    return Guarded([&]() -> size_t {
+        if (text_.empty() && !ReadText()) {
+            if (!state_->Closed) state_->RaiseReadFailure();
+            ended_ = true;
+            return 0;
+        }
+        size_t count = std::min(buffer.size(), text_.size());
+        std::memcpy(buffer.data(), text_.data(), count);
+        text_ = text_.subspan(count);
+        return count;
+    });
+}
+
+size_t TTlsStream::ReadNoWait(std::span<uint8_t> buffer) {
+    ClearError(Receiving);
+    try {
+        return Receive(buffer);
+    } catch (const SocketException& error) {
+        SetError(Receiving, error.ErrorCode(), error.what());
+    } catch (const std::exception& error) { SetError(Receiving, 0, error.what()); }
+    return 0;
+}
+
+bool TTlsStream::WaitForData(int milliseconds) {
+    if (HasBufferedData() || !text_.empty() || failure_) return true;
+    if (!state_) return transport_->WaitForData(milliseconds);
+    state_->Records.Deadline = TDeadline::After(milliseconds);
+    bool isReady = true;
+    try {
+        isReady = Guarded([&] { return ReadText() || state_->Closed || !state_->Records.Deadline.Passed(); });
+    } catch (const std::exception&) {}  // the next read raises it
+    state_->Records.Deadline = {};
+    return isReady;
+}
+
+// Writing
+
+void TTlsStream::Send(TByteView bytes) {
+    std::unique_lock lock(sending_);
+    if (!state_) {
+        if (transport_->Write(bytes) == bytes.size()) return;
+        if (transport_->GetLastErrorMessage().empty()) throw EHxError(heCannotWriteSocketData);
+        transport_->RaiseLastError();
+    }
+    if (ended_) throw EHxError(heConnectionClosed);
+    if (bytes.empty()) return;
+    try {
+        state_->Records.Write(ctApplicationData, bytes);
+    } catch (...) {
+        ended_ = true;  // half a record may be gone
+        throw;
+    }
+    if (state_->Protocol == spTls13 && state_->Records.WriteCount() > MaxRecords) UpdateKeys(false);
+}
+
+size_t TTlsStream::WriteNoWait(TByteView bytes) {
+    ClearError(Sending);
+    try {
+        Send(bytes);
+        return bytes.size();
+    } catch (const SocketException& error) {
+        SetError(Sending, error.ErrorCode(), error.what());
+    } catch (const std::exception& error) { SetError(Sending, 0, error.what()); }
+    return 0;
+}
+
+}  // namespace lumaris
