@@ -88,7 +88,7 @@ void TClientHandshake::PrepareHello() {
         for (TTLSExtensionType type : {etGrease, etEllipticCurvePointFormats, etSupportedGroups})
             hello_.Types.Add(type);
         hello_.Grease = MakeGrease();
-        hello_.GroupGrease = MakeGrease();
+        hello_.GroupGrease = hello_.KeyShareGrease = MakeGrease();
         for (THxKExNamedGroupType group : DefaultGroups)
             if (offers13 || group < kex_ffDHE2048) hello_.SupportedGroups.push_back(group);
     }
@@ -239,6 +239,7 @@ void TClientHandshake::AnswerRetry(const TTLSHelloExtensions& received) {
             Fail(adIllegalParameter, heVerifyKeyExAlgFailed);
         keyShare_.emplace(group);
         hello_.KeyShares = {{group, keyShare_->Public()}};
+        hello_.KeyShareGrease = 0;
     }
     if (received.Has(etCookie)) {
         hello_.Types.Add(etCookie);

@@ -130,8 +130,8 @@ const TRow Rows[] = {
              return;
          }
          message.List<2>([&] {
-             if (extensions.GroupGrease) {
-                 message.U16(extensions.GroupGrease);
+             if (extensions.KeyShareGrease) {
+                 message.U16(extensions.KeyShareGrease);
                  message.List<2>([&] { message.U8(0); });
              }
              for (const TExt::TKeyShareEntry& entry : extensions.KeyShares) {

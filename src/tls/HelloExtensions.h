@@ -68,7 +68,7 @@ struct TTLSHelloExtensions {
     TTLSExtensionTypes Types;  // those that are there; only their members count
 
     uint16_t Grease = 0;
-    uint16_t GroupGrease = 0;  // stands first among the groups and the key shares, unless it is 0
+    uint16_t GroupGrease = 0, KeyShareGrease = 0;  // stand first in their lists, unless they are 0
     TBytes RenegotiatedConnection;
     std::vector<THxSSLSignatureScheme> SignatureSchemes, CertificateSignatureSchemes;
     std::vector<std::string> ServerNames;

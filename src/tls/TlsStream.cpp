@@ -25,10 +25,17 @@ TTlsStream::~TTlsStream() { Close(); }
 
 void TTlsStream::Connect() {
     Reset();
-    SetIsSecure(false);
+    StopTls();
     ended_ = false;
     opening_ = HandshakeLimit();
     if (!transport_->GetConnected()) transport_->Connect();
+    if (!isSecure_) return;
+    try {
+        StartTls();
+    } catch (...) {
+        transport_->Close();
+        throw;
+    }
 }
 
 void TTlsStream::CloseSocket() {
@@ -81,13 +88,16 @@ TDeadline TTlsStream::HandshakeLimit() const {
 }
 
 void TTlsStream::SetIsSecure(bool value) {
-    if (value == GetIsSecure()) return;
+    if (value == isSecure_) return;
+    if (!value) StopTls();
+    else if (transport_->GetConnected()) StartTls();
+    isSecure_ = value;
+}
+
+void TTlsStream::StartTls() {
     std::unique_lock lock(sending_);
-    text_ = {};
-    failure_ = nullptr;
-    state_ = value ? std::make_unique<TTlsState>(*transport_) : nullptr;
+    state_ = std::make_unique<TTlsState>(*transport_);
     owner_ = getpid();
-    if (!value) return;
     try {
         Handshake();
     } catch (...) {
@@ -96,10 +106,17 @@ void TTlsStream::SetIsSecure(bool value) {
     }
 }
 
+void TTlsStream::StopTls() {
+    std::unique_lock lock(sending_);
+    text_ = {};
+    failure_ = nullptr;
+    state_ = nullptr;
+}
+
 void TTlsStream::Handshake() {
     std::unique_lock lock(sending_);
     TClientHandshake handshake(*state_, options_);
-    TDeadline before = std::exchange(state_->Records.Deadline, opening_ ? *opening_ : HandshakeLimit());
+    TDeadline before = std::exchange(state_->Records.Deadline, opening_ && !opening_->Passed() ? *opening_ : HandshakeLimit());
     opening_.reset();
     Guarded([&] { handshake.Run(); });
     state_->Records.Deadline = before;

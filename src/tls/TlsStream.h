@@ -2,7 +2,7 @@
 //
 //   TTlsStream stream(std::make_unique<TQVVioTcp>(...), options);
 //   stream.Connect();             // plain until now
-//   stream.SetIsSecure(true);     // the whole handshake
+//   stream.SetIsSecure(true);     // the whole handshake; before Connect it is part of that
 //
 // There is no thread and no queue: a read decrypts what it takes from the transport. One
 // thread may read while another one writes, and any thread may close. Whatever the reading
@@ -34,7 +34,7 @@ public:
     // wrong with the server. Switched off, the transport goes on as it is: nothing is sent.
     // To switch it off and on again is a new start.
     void SetIsSecure(bool value);
-    bool GetIsSecure() const { return state_ != nullptr; }
+    bool GetIsSecure() const { return isSecure_; }
     // New keys; before TLS 1.3 with a whole new handshake. REQUIRES: nobody reads meanwhile
     void Renegotiate();
 
@@ -57,6 +57,8 @@ protected:
 private:
     template <class F>
     auto Guarded(F action);
+    void StartTls();
+    void StopTls();
     void Handshake();
     bool ReadText();
     void ProcessMessage(const THandshakeMessage& message);
@@ -65,6 +67,7 @@ private:
 
     std::unique_ptr<TQVVio> transport_;
     const THxSecurityOptions options_;
+    bool isSecure_ = false;
     std::unique_ptr<TTlsState> state_;
     std::atomic<bool> ended_ = false;
     pid_t owner_ = 0;

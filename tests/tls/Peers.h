@@ -1,15 +1,46 @@
-// Programs that the tests ask and talk to.
+// Programs that the tests ask and talk to, and the certificates that these show.
 #pragma once
 
-#include <cstdio>
+#include <gtest/gtest.h>
+
 #include <string>
 
 // What a shell command prints; empty when it can't run.
-inline std::string Output(const std::string& command) {
-    std::string text;
-    if (FILE* output = popen((command + " 2>/dev/null").c_str(), "r")) {
-        for (int c; (c = std::getc(output)) != EOF;) text += char(c);
-        pclose(output);
-    }
-    return text;
-}
+std::string Output(const std::string& command);
+
+// A folder of certificates, made once with openssl: NAME.pem, with NAME.key beside it.
+//   root, inter                          two authorities
+//   rsa, ec, p384, ed25519, pss          "localhost" and 127.0.0.1, with the intermediate one behind
+//   client-rsa, client-p384, client-ed25519
+// Empty when there is no openssl.
+const std::string& Certificates();
+std::string Certificate(const std::string& name);  // "FOLDER/NAME"
+
+#define NEEDS_OPENSSL \
+    if (Certificates().empty()) GTEST_SKIP() << "needs openssl"
+
+// A program that listens on a port of its own: "%d" in the command stands for it. Its input
+// and output are ours.
+class TProgram {
+public:
+    explicit TProgram(const std::string& command);
+    ~TProgram();
+
+    int Port = 0;  // 0: it doesn't listen
+    void Write(const std::string& text);
+    std::string Read(size_t count);  // fewer bytes when it ends or has no more for 20 seconds
+
+private:
+    pid_t pid_ = -1;
+    int input_ = -1, output_ = -1;
+};
+
+// openssl s_server with a certificate of the above: what it receives is its output, what it
+// is given as input it sends.
+class TOpenssl : public TProgram {
+public:
+    TOpenssl(const std::string& certificate, const std::string& arguments, const std::string& mode = "-quiet")
+        : TProgram("openssl s_server -accept 127.0.0.1:%d " + mode + " -cert " + Certificate(certificate) +
+                   ".pem -cert_chain " + Certificate("inter") + ".pem -key " + Certificate(certificate) + ".key " +
+                   arguments) {}
+};
