@@ -1,9 +1,11 @@
 #include "python/Transports.h"
 
+#include "http/SecureConnection.h"
 #include "http/Tunnel.h"
 #include "oranet/NetTransport.h"
 #include "ssh/SSHIOHandler.h"
-#include "transport/VioHandler.h"
+#include "tls/SSLIOHandler.h"
+#include "transport/TcpVio.h"
 
 namespace lumaris {
 
@@ -90,10 +92,40 @@ std::unique_ptr<TNetTransport> MakeHttpTransport(const TNetTransportOptions& opt
     return std::make_unique<THttpTransport>(options.HttpOptions->Enabled, makeVio);
 }
 
+class TTlsTransport : public TTunnelTransport {
+public:
+    using TTunnelTransport::TTunnelTransport;
+
+    // The listener has handed the connection to somebody who knows nothing of the first handshake.
+    void Renegotiate() override {
+        auto& stream = static_cast<TTlsStream&>(*vio_);
+        stream.SetIsSecure(false);
+        stream.SetIsSecure(true);
+    }
+};
+
+std::unique_ptr<TNetTransport> MakeTlsTransport(const TNetTransportOptions& options, const std::string& certDN) {
+    if (!options.SSLOptions) throw EError("SSLOptions is not specified");
+    auto makeVio = [options, certDN](TIPVersion ipVersion, const std::string& host, int port) {
+        THxSecurityOptions security = MakeSecurityOptions(*options.SSLOptions, host, certDN);
+        TProxyOptions proxy = options.ProxyOptions ? *options.ProxyOptions : TProxyOptions();
+        std::unique_ptr<TQVVio> carrier;
+        if (options.HttpOptions && options.HttpOptions->Enabled)
+            carrier = std::make_unique<TQVVioHttp>(nullptr, *options.HttpOptions, proxy, host, port, ipVersion);
+        else carrier = std::make_unique<TQVVioTcp>(proxy, "", host, port, ipVersion);
+        auto stream = std::make_unique<TTlsStream>(std::move(carrier), std::move(security));
+        stream->SetIsSecure(true);
+        return stream;
+    };
+    return std::make_unique<TTlsTransport>(options.SSLOptions->Enabled, makeVio);
+}
+
 }  // namespace
 
 void SetTransportMakers() {
     TNetTransportMakers& makers = NetTransportMakers();
+    makers.TCPS = MakeTlsTransport;
+    if (!DefaultTlsHandler()) DefaultTlsHandler() = std::make_shared<TSSLIOHandler>();
     makers.SSH = MakeSshTransport;
     makers.HTTP = makers.HTTPS = MakeHttpTransport;
 }

@@ -25,6 +25,8 @@ class Options:
     refuse: int = 0
     redirects: int = 0
     resends: int = 1
+    tls: str = ""
+    tls_version: str = ""
     plain_errors: bool = False
     counted_texts: bool = False
     long_breaks: bool = False
@@ -53,6 +55,8 @@ HELP = {
     "refuse": "refuse connections with this error",
     "redirects": "redirect this many connections to the same port before one is accepted",
     "resends": "ask this many times for the CONNECT packet again",
+    "tls": "speak TLS, with the certificate and the key of this PEM file",
+    "tls_version": "TLSv1_2 or TLSv1_3 alone",
     "plain_errors": "errors without the markers that real servers send before them",
     "counted_texts": "the text of an error behind a length field; recorded servers send a plain byte string",
     "long_breaks": "answer a break with two markers instead of one",

@@ -7,6 +7,8 @@ A MARKER body is 01 00 n: n = 1 break, 2 reset.
 """
 
 import select
+import socket
+import ssl
 import struct
 import time
 
@@ -35,6 +37,16 @@ class Packets:
         self.sealer = None      # network encryption, see services.py
         self.round_trips = 0    # replies sent
         self.received = b""
+
+    def start_tls(self, options):
+        """A handshake; a second one knows nothing of the first."""
+        if not options.tls:
+            return
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        context.load_cert_chain(options.tls)
+        if options.tls_version:
+            context.minimum_version = context.maximum_version = ssl.TLSVersion[options.tls_version]
+        self.sock = context.wrap_socket(socket.socket(fileno=self.sock.detach()), server_side=True)
 
     # Receiving
 

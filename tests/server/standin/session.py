@@ -54,11 +54,12 @@ class Session:
     def run(self):
         """Serves the connection to its end."""
         try:
+            self.net.start_tls(self.options)
             if self.accept():
                 self.negotiate()
                 while True:
                     self.serve_call()
-        except (ClientGone, ConnectionError, ProtocolError) as error:
+        except (ClientGone, OSError, ProtocolError) as error:
             if isinstance(error, ProtocolError):
                 print("protocol error:", error, file=sys.stderr, flush=True)
         finally:
@@ -74,6 +75,7 @@ class Session:
         body, descriptor = self.read_connect()
         for _ in range(options.resends):
             self.net.send(packets.RESEND, b"")
+            self.net.start_tls(options)
             body, descriptor = self.read_connect()
         match = re.search(rb"\((SID|SERVICE_NAME)=([^)]*)\)", descriptor, re.IGNORECASE)
         known = match and match[2].decode().strip().lower() == options.service.lower()
