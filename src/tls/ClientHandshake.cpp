@@ -11,11 +11,6 @@ namespace lumaris {
 
 namespace {
 
-// The random of a server's hello that asks for another one of the client.
-constexpr uint8_t RetryRandom[32] = {0xCF, 0x21, 0xAD, 0x74, 0xE5, 0x9A, 0x61, 0x11, 0xBE, 0x1D, 0x8C,
-                                     0x02, 0x1E, 0x65, 0xB8, 0x91, 0xC2, 0xA2, 0x11, 0x16, 0x7A, 0xBB,
-                                     0x8C, 0x5E, 0x07, 0x9E, 0x09, 0xE2, 0xC8, 0xA8, 0x33, 0x9C};
-
 constexpr THxKExNamedGroupType DefaultGroups[] = {kex_x25519,    kex_secp384r1, kex_secp256r1, kex_secp521r1,
                                                   kex_sect571r1, kex_sect571k1, kex_sect409r1, kex_sect409k1,
                                                   kex_sect283r1, kex_sect283k1, kex_secp256k1, kex_ffDHE2048,
@@ -215,8 +210,8 @@ void TClientHandshake::ReadServerHello() {
     // A server that could do better says so here, out of reach for whoever changes the hellos.
     std::string_view mark = AsText(random.last(8));
     THxSSLProtocol highest = options_.Protocols.Highest();
-    bool isDowngrade = mark == std::string_view("DOWNGRD\0", 8) || mark == "DOWNGRD\1";
-    if (isDowngrade && !state_.Established && highest > protocol && (highest == spTls13 || mark.back() == 0))
+    bool isDowngrade = mark == DowngradeTo11 || (mark == DowngradeTo12 && highest == spTls13);
+    if (isDowngrade && !state_.Established && highest >= spTls12 && protocol < highest)
         Fail(adIllegalParameter, heIllegalRandomParameter);
 
     resuming_ =
@@ -485,7 +480,9 @@ void TClientHandshake::ProcessCertificate(const THandshakeMessage& message) {
     state_.RemoteCertificate = certificates[0];
     if (options_.TrustServerCertificate) return;
 
-    THxCertificateStatusSet found = CheckServerCertificate(certificates, options_.Peer);
+    TPeerDemands demands = options_.Peer;
+    if (exchange == kxRSA) demands.KeyUsage = kfKeyEncipherment;
+    THxCertificateStatusSet found = CheckServerCertificate(certificates, demands);
     if (options_.OnCertificateValidation) options_.OnCertificateValidation(certificates, found);
     struct {
         THxCertificateStatus Status;

@@ -9,6 +9,14 @@
 
 namespace lumaris {
 
+// The random of a server's hello that asks for another one of the client.
+inline constexpr uint8_t RetryRandom[32] = {0xCF, 0x21, 0xAD, 0x74, 0xE5, 0x9A, 0x61, 0x11, 0xBE, 0x1D, 0x8C,
+                                            0x02, 0x1E, 0x65, 0xB8, 0x91, 0xC2, 0xA2, 0x11, 0x16, 0x7A, 0xBB,
+                                            0x8C, 0x5E, 0x07, 0x9E, 0x09, 0xE2, 0xC8, 0xA8, 0x33, 0x9C};
+
+// The end of the random of a server that would have liked to speak a newer protocol.
+inline constexpr std::string_view DowngradeTo12("DOWNGRD\1", 8), DowngradeTo11("DOWNGRD\0", 8);
+
 struct THandshakeMessage {
     THxHandshakeType Type;
     TBytes Data;  // with the header of 4 bytes; empty for htChangeCipherSpec

@@ -11,21 +11,18 @@ namespace lumaris {
 // Appends to its bytes.
 class TMessageWriter {
 public:
-    void U8(uint8_t value) { Bytes.push_back(value); }
-    void U16(uint16_t value) { Number<2>(value); }
-    void U24(uint32_t value) { Number<3>(value); }
-    void U32(uint32_t value) { Number<4>(value); }
-    void Put(TByteView data) { Bytes.insert(Bytes.end(), data.begin(), data.end()); }
+    void U8(uint8_t value) { Number(value, 1); }
+    void U16(uint16_t value) { Number(value, 2); }
+    void U32(uint32_t value) { Number(value, 4); }
+    void Put(TByteView data);
 
     // What `write` appends, with its length in front: 1, 2 or 3 bytes wide.
     template <size_t Width, std::invocable F>
     void List(F write) {
         size_t start = Bytes.size();
-        Bytes.resize(start + Width);
+        Number(0, Width);
         write();
-        size_t length = Bytes.size() - start - Width;
-        if (length >> 8 * Width) throw EHxError(heInvalidInputArgs);
-        for (size_t i = 0; i < Width; ++i) Bytes[start + i] = uint8_t(length >> 8 * (Width - 1 - i));
+        SetLength(start, Width);
     }
     template <size_t Width>
     void List(TByteView data) {
@@ -35,10 +32,8 @@ public:
     TBytes Bytes;
 
 private:
-    template <size_t Width>
-    void Number(uint32_t value) {
-        for (size_t i = Width; i-- > 0;) Bytes.push_back(uint8_t(value >> 8 * i));
-    }
+    void Number(uint32_t value, size_t width);
+    void SetLength(size_t start, size_t width);
 };
 
 // A handshake message: its type, the length of its body in 3 bytes, the body.

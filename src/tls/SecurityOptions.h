@@ -29,6 +29,7 @@ struct THxServerOptions {
 };
 
 struct THxSecurityOptions {
+    THxSSLConnectionEnd Entity = ceClient;
     std::vector<THxSSLCipherAlgorithm> CipherSuites{CipherSuites::Defaults().begin(), CipherSuites::Defaults().end()};
     THxSSLProtocols Protocols = {spTls1, spTls11, spTls12, spTls13};
     THxCompression Compression = csNone;  // there is no other

@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "tls/ClientHandshake.h"
+#include "tls/ServerHandshake.h"
 #include "transport/HxUtils.h"
 
 namespace lumaris {
@@ -113,12 +114,15 @@ void TTlsStream::StopTls() {
     state_ = nullptr;
 }
 
-void TTlsStream::Handshake() {
+void TTlsStream::Handshake(const THandshakeMessage* clientHello) {
     std::unique_lock lock(sending_);
-    TClientHandshake handshake(*state_, options_);
-    TDeadline before = std::exchange(state_->Records.Deadline, opening_ && !opening_->Passed() ? *opening_ : HandshakeLimit());
+    TDeadline before =
+        std::exchange(state_->Records.Deadline, opening_ && !opening_->Passed() ? *opening_ : HandshakeLimit());
     opening_.reset();
-    Guarded([&] { handshake.Run(); });
+    Guarded([&] {
+        if (options_.Entity == ceClient) TClientHandshake(*state_, options_).Run();
+        else TServerHandshake(*state_, options_).Run(clientHello);
+    });
     state_->Records.Deadline = before;
     earlyText_ = std::move(state_->EarlyData);
     state_->EarlyData.clear();
@@ -129,6 +133,10 @@ void TTlsStream::Renegotiate() {
     if (!state_) throw EHxError(heConnectionNotSecure);
     if (state_->Protocol == spTls13) return UpdateKeys(true);
     if (!state_->SecureRenegotiation) throw EHxError(heRenegotiationDenied);
+    if (options_.Entity == ceServer) {
+        std::unique_lock lock(sending_);
+        return state_->Records.Write(ctHandshake, MakeMessage(htHelloRequest, [](TMessageWriter&) {}));
+    }
     // What is decrypted must outlive the record that it lies in.
     TBytes waiting(text_.begin(), text_.end());
     Handshake();
@@ -136,19 +144,24 @@ void TTlsStream::Renegotiate() {
     text_ = earlyText_;
 }
 
+void TTlsStream::RenewTrafficSecret(THxSSLConnectionEnd sender, bool reading) {
+    const TSecretBytes& current = state_->TrafficSecrets[sender == ceServer];
+    state_->UseTrafficSecret(sender, NextTrafficSecret(*state_->Suite, current), reading);
+}
+
 void TTlsStream::UpdateKeys(bool askForAnswer) {
     std::unique_lock lock(sending_);
     state_->Records.Write(ctHandshake,
                           MakeMessage(htKeyUpdate, [&](TMessageWriter& message) { message.U8(askForAnswer); }));
-    state_->UseTrafficSecret(ceClient, NextTrafficSecret(*state_->Suite, state_->TrafficSecrets[0]), false);
+    RenewTrafficSecret(options_.Entity, false);
     if (askForAnswer) keyUpdateAsked_ = true;
 }
 
 // After the handshake only these may come.
 void TTlsStream::ProcessMessage(const THandshakeMessage& message) {
     TByteReader body = message.Body();
-    bool is13 = state_->Protocol == spTls13;
-    if (is13 && message.Type == htNewSessionTicket) {
+    bool is13 = state_->Protocol == spTls13, isServer = options_.Entity == ceServer;
+    if (is13 && !isServer && message.Type == htNewSessionTicket) {
         THxNewSessionTicket ticket;
         ticket.CreationTime = GetUtcUnixTime();
         ticket.Lifetime = body.U32BE();
@@ -163,10 +176,14 @@ void TTlsStream::ProcessMessage(const THandshakeMessage& message) {
         uint8_t isAsked = body.U8();
         CheckEnd(body);
         if (isAsked > 1) Fail(adIllegalParameter, heInvalidMessage);
-        state_->UseTrafficSecret(ceServer, NextTrafficSecret(*state_->Suite, state_->TrafficSecrets[1]), true);
+        RenewTrafficSecret(isServer ? ceClient : ceServer, true);
         keyUpdateAsked_ = false;
         if (isAsked) UpdateKeys(false);
-    } else if (!is13 && message.Type == htHelloRequest) {
+    } else if (!is13 && isServer && message.Type == htClientHello) {
+        if (options_.Server.AllowRenegotiation) return Handshake(&message);
+        std::unique_lock lock(sending_);
+        state_->SendAlert(adNoRenegotiation);
+    } else if (!is13 && !isServer && message.Type == htHelloRequest) {
         CheckEnd(body);
         if (!state_->SecureRenegotiation) Fail(adNoRenegotiation, heRenegotiationDenied);
         Handshake();

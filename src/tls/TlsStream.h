@@ -59,10 +59,11 @@ private:
     auto Guarded(F action);
     void StartTls();
     void StopTls();
-    void Handshake();
+    void Handshake(const THandshakeMessage* clientHello = nullptr);
     bool ReadText();
     void ProcessMessage(const THandshakeMessage& message);
     void UpdateKeys(bool askForAnswer);
+    void RenewTrafficSecret(THxSSLConnectionEnd sender, bool reading);
     TDeadline HandshakeLimit() const;
 
     std::unique_ptr<TQVVio> transport_;

@@ -37,6 +37,14 @@ void Exchange(TTlsStream& stream, TProgram& server, size_t size) {
     writer.join();
 }
 
+template <class TAction>
+THxErrorCode CodeOf(TAction action) {
+    try {
+        action();
+    } catch (const EHxError& error) { return error.ErrorCode(); }
+    return heSuccess;
+}
+
 struct TCase {
     const char* Certificate;
     const char* Arguments;
@@ -78,6 +86,134 @@ TEST(Client, SpeaksWithEveryKindOfServer) {
             EXPECT_EQ(stream->State().Suite->Algorithm, kind.Suite);
             Exchange(*stream, server, 100000);
         } catch (const std::exception& error) { ADD_FAILURE() << error.what(); }
+    }
+}
+
+// Another implementation, stricter in places.
+TEST(Client, SpeaksWithGnutls) {
+    NEEDS_OPENSSL;
+    for (const char* priority :
+         {"NORMAL:-VERS-ALL:+VERS-TLS1.3", "NORMAL:-VERS-ALL:+VERS-TLS1.2", "NORMAL:-GROUP-ALL:+GROUP-SECP384R1"}) {
+        SCOPED_TRACE(priority);
+        TProgram server("gnutls-serv --echo --crlf -q -a -p %d --priority " + std::string(priority) +
+                        " --x509certfile " + Certificate("chain-ec.pem") + " --x509keyfile " + Certificate("ec.key"));
+        if (server.Port == 0) GTEST_SKIP() << "needs gnutls-serv";
+        auto stream = Connect(server.Port);
+        std::string text = std::string(5000, 'x') + "\n", received(text.size(), '\0');
+        stream->Write(AsBytes(text));
+        stream->Read({reinterpret_cast<uint8_t*>(received.data()), received.size()});
+        EXPECT_EQ(received, text);
+    }
+}
+
+TEST(Client, ShowsItsCertificate) {
+    NEEDS_OPENSSL;
+    for (const char* name : {"client-rsa", "client-p384", "client-ed25519"})
+        for (const char* protocol : {"-tls1_2", "-tls1_3", "-tls1_1 -cipher ALL:@SECLEVEL=0"}) {
+            if (name == std::string("client-ed25519") && protocol[6] == '1') continue;  // younger than that
+            SCOPED_TRACE(std::string(name) + protocol);
+            TOpenssl server("rsa", "-Verify 3 -verify_return_error -CAfile " + Certificate("root.pem ") + protocol);
+            TSSLOptions options;
+            options.CA = Certificate("root.pem");
+            options.Cert = Certificate(name + std::string(".pem"));
+            options.Key = Certificate(name + std::string(".key"));
+            THxSecurityOptions security = MakeSecurityOptions(options, "localhost");
+            security.Certificate.Chain.push_back(LoadCertificateFile(Certificate("inter.pem"))[0]);
+            Exchange(*Connect(server.Port, security), server, 1000);
+
+            // Without it the server ends the connection, in TLS 1.3 only after the handshake.
+            auto useNone = [&] {
+                auto stream = Connect(server.Port);
+                uint8_t byte;
+                stream->Receive({&byte, 1});
+            };
+            EXPECT_EQ(CodeOf(useNone), heFailureAlert);
+        }
+}
+
+// Each refusal, and the one setting that lets exactly it pass.
+TEST(Client, RefusesServersItCantTrust) {
+    NEEDS_OPENSSL;
+    struct {
+        const char* Certificate;
+        const char* Host;
+        THxErrorCode Code;
+        std::function<void(TSSLOptions&)> Permit;
+    } const cases[] = {
+        {"ec", "other", heInvalidSubjectName, [](auto& options) { options.ServerCertName = "localhost"; }},
+        {"ec", "127.0.0.2", heInvalidSubjectName, [](auto& options) { options.ServerCertDN = "CN=localhost,O=Firm"; }},
+        {"expired", "localhost", heCertNotValidityPeriod,
+         [](auto& options) { options.IgnoreServerCertificateValidity = true; }},
+        {"client-p384", "client", heCertKeyUsageNotValid,
+         [](auto& options) { options.IgnoreServerCertificateConstraints = true; }},
+        {"stranger", "localhost", heCertNotTrusted, [](auto& options) { options.CA = Certificate("stranger.pem"); }},
+        {"stranger", "other", heCertNotTrusted, [](auto& options) { options.TrustServerCertificate = true; }},
+    };
+    for (auto& refusal : cases) {
+        SCOPED_TRACE(std::string(refusal.Certificate) + " " + refusal.Host);
+        TOpenssl server(refusal.Certificate, "");
+        TSSLOptions options;
+        options.CA = Certificate("root.pem");
+        auto connect = [&] { Connect(server.Port, MakeSecurityOptions(options, refusal.Host)); };
+        EXPECT_EQ(CodeOf(connect), refusal.Code);
+        refusal.Permit(options);
+        EXPECT_EQ(CodeOf(connect), heSuccess);
+    }
+}
+
+TEST(Client, ResumesOnlyItsOwnSessions) {
+    NEEDS_OPENSSL;
+    for (const char* protocol : {"-tls1_3", "-tls1_2", "-tls1_2 -no_ticket"}) {
+        SCOPED_TRACE(protocol);
+        TOpenssl server("ec", protocol);
+        THxSecurityOptions options = Options();
+        options.UseSecureSessionResumption = true;
+        auto first = Connect(server.Port, options);
+        Exchange(*first, server, 10);
+        options.SessionInfo = std::make_shared<THxSSLSessionInfo>(first->State().Session);
+        first->Close();
+        for (const char* host : {"localhost", "127.0.0.1"}) {
+            options.Peer.HostName = host;
+            auto stream = Connect(server.Port, options);
+            Exchange(*stream, server, 10);
+            bool isResumed = !stream->State().RemoteCertificate;
+            EXPECT_EQ(isResumed, host == std::string("localhost"));
+        }
+    }
+}
+
+// The server's console knows commands for new keys and for a new handshake.
+TEST(Client, FollowsTheServerToNewKeys) {
+    NEEDS_OPENSSL;
+    struct {
+        const char *Protocol, *Command;
+    } const cases[] = {{"-tls1_3", "k\n"}, {"-tls1_3", "K\n"}, {"-tls1_2 -client_renegotiation", "r\n"}};
+    for (auto& renewal : cases) {
+        SCOPED_TRACE(renewal.Command);
+        TOpenssl server("ec", renewal.Protocol, "");
+        auto stream = Connect(server.Port);
+        auto receive = [&](const std::string& text) {
+            std::string received(text.size(), '\0');
+            stream->Read({reinterpret_cast<uint8_t*>(received.data()), received.size()});
+            EXPECT_EQ(received, text) << stream->GetLastErrorMessage();
+        };
+        server.Write("before\n");
+        receive("before\n");
+        server.Write(renewal.Command);
+        usleep(200000);  // each read of the console is one command or one text
+        server.Write("after\n");
+        receive("after\n");
+        stream->Renegotiate();
+        stream->Write(AsBytes("mine"));
+        server.Write("end\n");
+        receive("end\n");
+        std::string output;
+        while (output.find("mine") == output.npos) {
+            std::string more = server.Read(1);
+            if (more.empty()) break;
+            output += more;
+        }
+        EXPECT_NE(output.find("mine"), output.npos);
     }
 }
 

@@ -23,16 +23,17 @@ std::string Output(const std::string& command) {
 
 namespace {
 
-// issue NAME SUBJECT ISSUER EXTENSIONS GENPKEY-ARGUMENTS...
+// issue NAME SUBJECT ISSUER EXTENSIONS GENPKEY-ARGUMENTS..., for $days
 const char* const Script = R"(
 set -e
 cd "$1"
+days=3
 issue() {
     name=$1 subject=$2 issuer=$3; printf "$4" > $name.ext; shift 4
     openssl genpkey "$@" -out $name.key
     openssl req -new -key $name.key -subj "$subject" -out $name.csr
     if [ $issuer = $name ]; then sign="-signkey $name.key"; else sign="-CA $issuer.pem -CAkey $issuer.key -CAcreateserial"; fi
-    openssl x509 -req -in $name.csr $sign -days 3 -extfile $name.ext -out $name.pem
+    openssl x509 -req -in $name.csr $sign -days $days -extfile $name.ext -out $name.pem
 }
 ec="-algorithm EC -pkeyopt ec_paramgen_curve:"
 rsa="-algorithm RSA -pkeyopt rsa_keygen_bits:2048"
@@ -46,9 +47,12 @@ issue ec '/O=Firm/CN=localhost' inter "$server" ${ec}P-256
 issue p384 '/O=Firm/CN=localhost' inter "$server" ${ec}P-384
 issue ed25519 '/O=Firm/CN=localhost' inter "$server" -algorithm ED25519
 issue pss '/O=Firm/CN=localhost' inter "$server" -algorithm RSA-PSS -pkeyopt rsa_keygen_bits:2048
+issue stranger '/O=Other/CN=localhost' stranger "$server" ${ec}P-256
+days=-1 issue expired '/O=Firm/CN=localhost' inter "$server" ${ec}P-256
 issue client-rsa /CN=client inter "$client" $rsa
 issue client-p384 /CN=client inter "$client" ${ec}P-384
 issue client-ed25519 /CN=client inter "$client" -algorithm ED25519
+cat ec.pem inter.pem > chain-ec.pem
 echo done
 )";
 

@@ -11,6 +11,7 @@ std::string Output(const std::string& command);
 // A folder of certificates, made once with openssl: NAME.pem, with NAME.key beside it.
 //   root, inter                          two authorities
 //   rsa, ec, p384, ed25519, pss          "localhost" and 127.0.0.1, with the intermediate one behind
+//   expired; stranger                    the same, one too old, one signed by itself
 //   client-rsa, client-p384, client-ed25519
 // Empty when there is no openssl.
 const std::string& Certificates();

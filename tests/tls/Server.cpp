@@ -1,0 +1,160 @@
+// The server's side: against openssl's client, and in what no other program speaks any more
+// against our own.
+#include <thread>
+
+#include "Peers.h"
+#include "tls/SSLIOHandler.h"
+#include "tls/Tickets.h"
+#include "transport/TcpVio.h"
+
+namespace lumaris {
+
+namespace {
+
+TIdentity Identity(const std::string& name) {
+    TSSLOptions options;
+    options.Cert = Certificate(name + ".pem");
+    options.Key = Certificate(name + ".key");
+    TIdentity identity = MakeSecurityOptions(options, "").Certificate;
+    identity.Chain.push_back(LoadCertificateFile(Certificate("inter.pem"))[0]);
+    return identity;
+}
+
+// Sends back what it receives, to one caller after the other.
+class TEcho {
+public:
+    explicit TEcho(THxSecurityOptions options) : options_(std::move(options)) {
+        options_.Entity = ceServer;
+        listener_.SetHost("127.0.0.1");
+        listener_.SetBindAddress("127.0.0.1");
+        listener_.Bind();
+        listener_.Listen(5);
+        Port = listener_.GetLocalPort();
+        thread_ = std::thread([this] {
+            while (!ending_) try {
+                    Serve(listener_.Accept());
+                } catch (const std::exception& error) { Error = error.what(); }
+        });
+    }
+    ~TEcho() {
+        ending_ = true;
+        listener_.Close();
+        thread_.join();
+    }
+
+    int Port = 0;
+    std::string Error;
+
+private:
+    void Serve(std::unique_ptr<TQVVioTcp> caller) {
+        if (!caller) return;
+        TTlsStream stream(std::move(caller), options_);
+        stream.SetIsSecure(true);
+        uint8_t buffer[20000];
+        while (size_t count = stream.Receive(buffer)) stream.Send({buffer, count});
+    }
+
+    THxSecurityOptions options_;
+    TQVVioTcp listener_;
+    std::atomic<bool> ending_ = false;
+    std::thread thread_;
+};
+
+}  // namespace
+
+TEST(Server, ServesOpenssl) {
+    NEEDS_OPENSSL;
+    struct {
+        const char* Certificate;
+        const char* Arguments;
+        const char* Expected;  // in what the client says
+    } const cases[] = {
+        {"ec", "-tls1_3", "TLS_AES_256_GCM_SHA384"},
+        {"rsa", "-tls1_3 -ciphersuites TLS_CHACHA20_POLY1305_SHA256", "TLS_CHACHA20_POLY1305_SHA256"},
+        {"ed25519", "-tls1_3 -groups sect163k1:P-384 -cipher ALL:@SECLEVEL=0", "TLS_AES_256_GCM_SHA384"},
+        {"ec", "-tls1_2", "ECDHE-ECDSA-AES256-GCM-SHA384"},
+        {"rsa", "-tls1_2 -cipher DHE-RSA-AES128-SHA256", "DHE-RSA-AES128-SHA256"},
+        {"rsa", "-tls1_2 -cipher AES128-SHA", "AES128-SHA"},
+        {"rsa", "-tls1_1 -cipher ALL:@SECLEVEL=0", "ECDHE-RSA-AES256-SHA"},
+    };
+    for (auto& client : cases)
+        for (bool withCertificate : {false, true}) {
+            SCOPED_TRACE(std::string(client.Certificate) + " " + client.Arguments);
+            THxSecurityOptions options;
+            options.Certificate = Identity(client.Certificate);
+            options.Server.RequestClientCertificate = withCertificate;
+            TCertificateList shown;
+            options.Server.OnCertificateValidation = [&](const TCertificateList& list) { shown = list; };
+            options.Server.SessionTicketCount = 2;
+            TEcho server(options);
+            std::string session = Certificate("session"),
+                        command = "(echo hello; sleep 0.3) | openssl s_client -connect 127.0.0.1:" +
+                                  std::to_string(server.Port) + " -verify_return_error -CAfile " +
+                                  Certificate("root.pem ") + client.Arguments;
+            if (withCertificate)
+                command += " -cert " + Certificate("client-rsa.pem -key ") + Certificate("client-rsa.key");
+            std::string output = Output(command + " -sess_out " + session);
+            EXPECT_NE(output.find(client.Expected), output.npos) << output << server.Error;
+            EXPECT_NE(output.find("\nhello\n"), output.npos) << output << server.Error;
+            EXPECT_EQ(shown.size(), size_t(withCertificate));
+            output = Output(command + " -sess_in " + session);
+            EXPECT_NE(output.find("\nReused"), output.npos) << output << server.Error;
+            EXPECT_NE(output.find("\nhello\n"), output.npos) << output << server.Error;
+        }
+}
+
+TEST(Server, SpeaksSsl3WhenAsked) {
+    NEEDS_OPENSSL;
+    THxSecurityOptions options;
+    options.Certificate = Identity("rsa");
+    options.Protocols = {spSsl3};
+    options.Server.RequestClientCertificate = true;
+    for (THxSSLCipherAlgorithm suite : {caRSA_AES_128_CBC_SHA, caDHE_RSA_3DES_168_CBC_SHA, caRSA_RC4_128_MD5}) {
+        options.CipherSuites = {suite};
+        TEcho server(options);
+        TSSLOptions own;
+        own.CA = Certificate("root.pem");
+        own.Cert = Certificate("client-rsa.pem");
+        own.Key = Certificate("client-rsa.key");
+        THxSecurityOptions client = MakeSecurityOptions(own, "localhost");
+        client.Protocols = {spSsl3};
+        client.CipherSuites = {suite};
+        TTlsStream stream(std::make_unique<TQVVioTcp>(TProxyOptions(), "", "127.0.0.1", server.Port, ivIPv4), client);
+        stream.SetIsSecure(true);
+        stream.Connect();
+        EXPECT_EQ(stream.State().Protocol, spSsl3);
+        TBytes text(30000, 'x'), received(text.size());
+        stream.Write(text);
+        stream.Read(received);
+        EXPECT_EQ(received, text) << server.Error;
+    }
+}
+
+TEST(Server, TicketsOutliveOneChangeOfKeys) {
+    TTicketKeys keys;
+    constexpr int64_t day = 24 * 60 * 60, now = 1'800'000'000;
+    constexpr uint32_t lifetime = 7 * day;
+    THxSSLSessionInfo session;
+    session.CipherAlgorithm = caAES_128_GCM_SHA256;
+    session.Protocol = spTls13;
+    session.MasterSecret.assign(32, 7);
+    TBytes ticket = keys.Seal(session, lifetime, now).Ticket;
+    EXPECT_EQ(keys.Seal(session, lifetime, now).Nonce.back(), 1);
+
+    auto opened = keys.Open(ticket, lifetime, now);
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(opened->MasterSecret, session.MasterSecret);
+    EXPECT_EQ(opened->CipherAlgorithm, session.CipherAlgorithm);
+    EXPECT_FALSE(keys.Open(ticket, 600, now + 601));
+    EXPECT_FALSE(keys.Open(TByteView(ticket).first(191), lifetime, now));
+    TBytes changed = ticket;
+    changed[100] ^= 1;
+    EXPECT_FALSE(keys.Open(changed, lifetime, now));
+
+    keys.Seal(session, lifetime, now + day + 1);
+    EXPECT_TRUE(keys.Open(ticket, lifetime, now + day + 1));
+    keys.Seal(session, lifetime, now + 2 * day + 2);
+    EXPECT_FALSE(keys.Open(ticket, lifetime, now + 2 * day + 2));
+}
+
+}  // namespace lumaris
