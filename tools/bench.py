@@ -7,6 +7,7 @@ import datetime
 import pathlib
 import resource
 import sys
+import tempfile
 import time
 
 import oracle
@@ -29,6 +30,19 @@ def report(what, count, cpu, wall, remark=""):
 
 def peak_memory():
     return resource.getrusage(resource.RUSAGE_SELF).ru_maxrss * 1024
+
+
+def over_tls(count, plain):
+    """The same rows, encrypted."""
+    with tempfile.TemporaryDirectory() as folder:
+        certificate = launch.make_certificate(folder)
+        with launch.StandIn("--tls", certificate) as server:
+            cursor = oracle.connect(Direct=True, Server=f"tcps://{server.address}", UserName=server.user,
+                                    Password=server.password, SSLCACert=certificate).cursor()
+            query = f"select * from bench_rows({count}, 'nptsf')"
+            cursor.execute("select * from bench_rows(1000, 'nptsf')").fetchall()
+            _, cpu, wall = measure(lambda: cursor.execute(query).fetchall(), count)
+            report("rows over TLS", count, cpu, wall, f"{cpu / plain:.2f} times the processor time; the mark is 1.3")
 
 
 def main():
@@ -55,6 +69,7 @@ def main():
         report("rows: fetchall", count, cpu, wall)
         report("rows: both", count, cpu + cpu_execute, wall + wall_execute, "the mark is 0.75 µs cpu")
         del rows
+        over_tls(count, cpu + cpu_execute)
 
         count = 100_000
         values = [(i, i / 4, f"name {i}", datetime.datetime(2024, 1, 1), i * 0.1) for i in range(count)]

@@ -79,6 +79,8 @@ void TTlsState::SendAlert(THxAlertDescription description) {
 void TTlsState::RaiseReadFailure() {
     if (Records.Deadline.Passed()) throw SocketException("Connection timed out", ETIMEDOUT);
     if (!transport_.GetLastErrorMessage().empty()) transport_.RaiseLastError();
+    // Cut off: the end of a stream is announced.
+    if (Established) throw SocketException(std::string(HxErrorText(heConnectionClosed)), ECONNRESET);
     throw EHxError(heConnectionClosed);
 }
 

@@ -74,8 +74,8 @@ auto TTlsStream::Guarded(F action) {
         failure_ = std::make_exception_ptr(EHxError(heInvalidMessage));
         alert = adDecodeError;
     } catch (...) { failure_ = std::current_exception(); }
-    ended_ = true;
-    if (std::unique_lock lock(sending_, std::try_to_lock); alert && lock) try {
+    bool isFirst = !ended_.exchange(true);
+    if (std::unique_lock lock(sending_, std::try_to_lock); alert && isFirst && lock) try {
             state_->SendAlert(*alert);
         } catch (const std::exception&) {}
     std::rethrow_exception(failure_);

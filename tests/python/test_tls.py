@@ -1,24 +1,11 @@
 """Connections over TLS, to the stand-in database behind Python's own."""
 
-import pathlib
 import shutil
-import subprocess
 import tempfile
 import unittest
 
 import oracle
 from support import DatabaseTest, launch, parameters
-
-
-def make_certificate(folder):
-    """A server's certificate that vouches for itself, with its key."""
-    path = pathlib.Path(folder, "server.pem")
-    subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
-                    "-subj", "/O=Firm/CN=db", "-addext", "subjectAltName=IP:127.0.0.1", "-days", "3",
-                    "-keyout", f"{folder}/key", "-out", path], check=True, capture_output=True)
-    with path.open("a") as file:
-        file.write(pathlib.Path(folder, "key").read_text())
-    return str(path)
 
 
 @unittest.skipUnless(shutil.which("openssl"), "needs openssl")
@@ -29,7 +16,7 @@ class TlsTest(DatabaseTest):
     def setUpClass(cls):
         folder = tempfile.TemporaryDirectory()
         cls.addClassCleanup(folder.cleanup)
-        cls.certificate = make_certificate(folder.name)
+        cls.certificate = launch.make_certificate(folder.name)
         cls.options = "--tls", cls.certificate, "--tls-version", cls.version
         super().setUpClass()
 
@@ -42,6 +29,28 @@ class TlsTest(DatabaseTest):
         rows = [(n, chr(65 + n % 26) * 4000) for n in range(2500)]
         self.cursor.executemany("insert into t values (:1, :2)", rows)
         self.assertEqual(self.query("select n, c from t order by n"), rows)
+
+    def test_who_is_trusted(self):
+        address = f"tcps://127.0.0.1:{self.server.port}/orcl"
+        user = {"Direct": True, "UserName": "scott", "Password": "tiger"}
+        oracle.connect(Server=address, SSLCACert=self.certificate, **user).close()
+        oracle.connect(Server=address, SSLTrustServerCertificate=True, **user).close()
+        oracle.connect(Server=address, SSLCACert=self.certificate, SSLServerCertDN="CN=db,O=Firm", **user).close()
+        for message, settings in (("not trusted", {}),
+                                  ("subject name", {"SSLCACert": self.certificate, "SSLServerCertDN": "CN=other"}),
+                                  ("wallet", {"WalletPath": "/no/such/wallet"})):
+            with self.subTest(message), self.assertRaisesRegex(oracle.OperationalError, message):
+                oracle.connect(Server=address, **settings, **user)
+
+    def test_http_tunnel(self):
+        with launch.Tunnel("--tls", self.certificate) as script, launch.StandIn() as server:
+            settings = parameters(server, UseHttp=True, HttpUrl=script.url.replace("http:", "https:"))
+            connection = oracle.connect(HttpTrustServerCertificate=True, **settings)
+            rows = connection.cursor().execute("select * from bench_rows(5000)").fetchall()
+            self.assertEqual(len(rows), 5000)
+            connection.close()
+            with self.assertRaisesRegex(oracle.OperationalError, "not trusted"):
+                oracle.connect(**settings)
 
 
 class Tls12Test(TlsTest):

@@ -9,6 +9,17 @@ import pathlib
 import subprocess
 
 
+def make_certificate(folder):
+    """A server's certificate that vouches for itself, with its key."""
+    path = pathlib.Path(folder, "server.pem")
+    subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
+                    "-subj", "/O=Firm/CN=db", "-addext", "subjectAltName=IP:127.0.0.1", "-days", "3",
+                    "-keyout", f"{folder}/key", "-out", path], check=True, capture_output=True)
+    with path.open("a") as file:
+        file.write(pathlib.Path(folder, "key").read_text())
+    return str(path)
+
+
 class Program:
     name = None
 

@@ -10,6 +10,7 @@ import argparse
 import http.server
 import select
 import socket
+import ssl
 import sys
 import threading
 import time
@@ -139,11 +140,16 @@ parser.add_argument("--hold", action="store_true", help="let the request that co
 parser.add_argument("--delay", type=float, default=0, help="milliseconds for a way there and back")
 parser.add_argument("--size", type=int, default=1 << 20, help="most bytes of one read")
 parser.add_argument("--lifetime", type=int, default=60, help="seconds without a sign of life")
+parser.add_argument("--tls", help="speak TLS, with the certificate and the key of this PEM file")
 parser.add_argument("--user", help="the only value of Authorization that is let in")
 options = parser.parse_args()
 
 server = Server(("127.0.0.1", 0), Handler)
 print(server.server_port, flush=True)
+if options.tls:
+    context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+    context.load_cert_chain(options.tls)
+    server.socket = context.wrap_socket(server.socket, server_side=True)
 threading.Thread(target=server.serve_forever, daemon=True).start()
 for _ in sys.stdin:
     print(*Handler.counts.values(), flush=True)

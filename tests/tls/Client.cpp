@@ -131,6 +131,80 @@ TEST(Client, ShowsItsCertificate) {
         }
 }
 
+// It names nobody: the client's certificate fits what the server asks for, and its authorities
+// are trusted.
+TEST(Client, TakesAllFromAWallet) {
+    NEEDS_OPENSSL;
+    for (const char* protocol : {"-tls1_2", "-tls1_3"}) {
+        TOpenssl server("rsa", "-Verify 3 -verify_return_error -CAfile " + Certificate("root.pem ") + protocol);
+        TSSLOptions options;
+        options.WalletPath = Certificate("wallet");
+        options.KeyPassword = "secret";
+        Exchange(*Connect(server.Port, MakeSecurityOptions(options, "localhost")), server, 1000);
+    }
+}
+
+// Hands on a few bytes at a time, and each second time none at all.
+class TStutter : public TQVVioTcp {
+public:
+    using TQVVioTcp::TQVVioTcp;
+    size_t ReadNoWait(std::span<uint8_t> buffer) override {
+        if (!Stutters) return TQVVioTcp::ReadNoWait(buffer);
+        if (pauses_ = !pauses_; !pauses_)
+            return TQVVioTcp::ReadNoWait(buffer.first(std::min<size_t>(buffer.size(), 7)));
+        SetError(Receiving, EAGAIN, "too late");
+        return 0;
+    }
+    bool Stutters = false;
+
+private:
+    bool pauses_ = false;
+};
+
+TEST(Client, GoesOnAfterATimeoutWithinARecord) {
+    NEEDS_OPENSSL;
+    TOpenssl server("ec", "");
+    auto tcp = std::make_unique<TStutter>(TProxyOptions(), "", "127.0.0.1", server.Port, ivIPv4);
+    TStutter& transport = *tcp;
+    TTlsStream stream(std::move(tcp), Options());
+    stream.Connect();
+    stream.SetIsSecure(true);
+    transport.Stutters = true;
+    server.Write("a text of some length\n");
+    uint8_t buffer[100];
+    int timeouts = 0;
+    size_t count = 0;
+    while (count == 0 && timeouts < 1000) {
+        count = stream.ReadNoWait(buffer);
+        if (count == 0) { ASSERT_EQ(stream.GetLastError(), EAGAIN) << stream.GetLastErrorMessage(); }
+        ++timeouts;
+    }
+    EXPECT_EQ(AsText({buffer, count}), "a text of some length\n");
+    EXPECT_GT(timeouts, 3);
+}
+
+// A break must get through while a fetch waits; and a cut is told from an end.
+TEST(Client, WritesWhileAReadWaits) {
+    NEEDS_OPENSSL;
+    auto server = std::make_unique<TOpenssl>("ec", "");
+    auto stream = Connect(server->Port);
+    std::string answer(6, '\0');
+    std::thread reader([&] { stream->Read({reinterpret_cast<uint8_t*>(answer.data()), answer.size()}); });
+    usleep(50000);
+    stream->Write(AsBytes("break"));
+    EXPECT_EQ(server->Read(5), "break");
+    server->Write("reset\n");
+    reader.join();
+    EXPECT_EQ(answer, "reset\n");
+
+    EXPECT_FALSE(stream->WaitForData(10));
+    server.reset();
+    uint8_t byte;
+    EXPECT_TRUE(stream->WaitForData(10000));
+    EXPECT_EQ(stream->ReadNoWait({&byte, 1}), 0u);
+    EXPECT_EQ(stream->GetLastError(), ECONNRESET);
+}
+
 // Each refusal, and the one setting that lets exactly it pass.
 TEST(Client, RefusesServersItCantTrust) {
     NEEDS_OPENSSL;

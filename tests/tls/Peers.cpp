@@ -53,6 +53,9 @@ issue client-rsa /CN=client inter "$client" $rsa
 issue client-p384 /CN=client inter "$client" ${ec}P-384
 issue client-ed25519 /CN=client inter "$client" -algorithm ED25519
 cat ec.pem inter.pem > chain-ec.pem
+mkdir wallet
+cat inter.pem root.pem | openssl pkcs12 -export -inkey client-p384.key -in client-p384.pem -certfile /dev/stdin \
+    -passout pass:secret -out wallet/ewallet.p12
 echo done
 )";
 
@@ -137,11 +140,11 @@ TProgram::TProgram(const std::string& command) {
 }
 
 TProgram::~TProgram() {
-    close(input_);
     if (pid_ > 0) {
         kill(pid_, SIGKILL);
         waitpid(pid_, nullptr, 0);
     }
+    close(input_);
     close(output_);
 }
 

@@ -13,6 +13,7 @@ std::string Output(const std::string& command);
 //   rsa, ec, p384, ed25519, pss          "localhost" and 127.0.0.1, with the intermediate one behind
 //   expired; stranger                    the same, one too old, one signed by itself
 //   client-rsa, client-p384, client-ed25519
+//   wallet/ewallet.p12                   client-p384 and both authorities, with the password "secret"
 // Empty when there is no openssl.
 const std::string& Certificates();
 std::string Certificate(const std::string& name);  // "FOLDER/NAME"

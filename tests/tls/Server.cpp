@@ -20,7 +20,7 @@ TIdentity Identity(const std::string& name) {
     return identity;
 }
 
-// Sends back what it receives, to one caller after the other.
+// Sends back what it receives until the end of a line, to one caller after the other.
 class TEcho {
 public:
     explicit TEcho(THxSecurityOptions options) : options_(std::move(options)) {
@@ -51,7 +51,10 @@ private:
         TTlsStream stream(std::move(caller), options_);
         stream.SetIsSecure(true);
         uint8_t buffer[20000];
-        while (size_t count = stream.Receive(buffer)) stream.Send({buffer, count});
+        while (size_t count = stream.Receive(buffer)) {
+            stream.Send({buffer, count});
+            if (buffer[count - 1] == '\n') return;
+        }
     }
 
     THxSecurityOptions options_;
@@ -88,9 +91,9 @@ TEST(Server, ServesOpenssl) {
             options.Server.SessionTicketCount = 2;
             TEcho server(options);
             std::string session = Certificate("session"),
-                        command = "(echo hello; sleep 0.3) | openssl s_client -connect 127.0.0.1:" +
-                                  std::to_string(server.Port) + " -verify_return_error -CAfile " +
-                                  Certificate("root.pem ") + client.Arguments;
+                        command =
+                            "echo hello | openssl s_client -ign_eof -connect 127.0.0.1:" + std::to_string(server.Port) +
+                            " -verify_return_error -CAfile " + Certificate("root.pem ") + client.Arguments;
             if (withCertificate)
                 command += " -cert " + Certificate("client-rsa.pem -key ") + Certificate("client-rsa.key");
             std::string output = Output(command + " -sess_out " + session);
