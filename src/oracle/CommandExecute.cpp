@@ -11,6 +11,7 @@
 #include "oracle/Command.h"
 #include "oracle/Connection.h"
 #include "oracle/Lob.h"
+#include "oracle/ObjectValue.h"
 
 namespace lumaris {
 
@@ -107,6 +108,12 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     Check(api.OCIBindByName(cursor_->GetOCIStmt(), &bind, error, name.Data(), int32_t(name.Size()), value, size, type,
                             param.indicators_.data(), lengths, nullptr,
                             maxArray, currentArray, mode));
+    if (IsStructuredType(param.GetDataType())) {
+        TOraObjectValue& object = param.ItemStructure(0);
+        Check(api.OCIBindObject(bind, error,
+                                object.ObjectType() ? ObjectRoom()->GetDescriptor(*object.ObjectType()) : nullptr,
+                                object.GetInstancePtr(), nullptr, object.GetIndicatorPtr(), nullptr));
+    }
     if (mode == oci::ModeDynamic) {
         Check(api.OCIBindDynamic(bind, error, &param, reinterpret_cast<void*>(&TOraParamDesc::GiveValue), &param,
                                  reinterpret_cast<void*>(&TOraParamDesc::TakePiece)));
@@ -231,6 +238,7 @@ void TOCICommand::ReadOutputs() {
         if (IsLongType(param.GetDataType())) param.pieces_.Finish();
         if (param.client_ && IsOutput(param.GetParamType())) param.client_->Take(param.Array());
         if (IsOutput(param.GetParamType())) param.TrimFixedText(TrimFixedText);
+        if (IsStructuredType(param.GetDataType()) && IsOutput(param.GetParamType())) param.ItemStructure(0).AfterRun();
         if (!IsLobType(param.GetDataType())) continue;
         if (!TemporaryLobs && IsInput(param.GetParamType())) WriteLobs(param, false);
         if (!IsOutput(param.GetParamType())) continue;

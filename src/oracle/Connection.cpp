@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/Text.h"
+#include "oracle/ObjectValue.h"
 #include "oracle/OraConverters.h"
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
@@ -171,7 +172,10 @@ void TOCIConnection::Disconnect() {
 
 // Frees what belongs to the session and forgets what the server said.
 void TOCIConnection::ReleaseSession() noexcept {
-    if (svcCtx_ && NativeConnection) svcCtx_->FreeHandle();
+    if (svcCtx_ && NativeConnection) {
+        if (ObjectRoom()) ObjectRoom()->EndSession(*svcCtx_, KeepObjectTypes);
+        svcCtx_->FreeHandle();
+    }
     NativeConnection = true;
     session_.Free();
     server_.Free();

@@ -41,10 +41,13 @@ enum TOraDBType : uint16_t {
 constexpr bool IsLobType(uint16_t type) { return (type >= fdtOraBlob && type <= fdtWideOraClob) || type == fdtNClob; }
 constexpr bool IsFileType(uint16_t type) { return type == fdtBFile || type == fdtCFile; }
 constexpr bool IsLongType(uint16_t type) { return type >= fdtBlob && type <= fdtWideMemo; }
+// Values that have a structure: TOraObjectValues.
+constexpr bool IsStructuredType(uint16_t type) {
+    return (type >= fdtObject && type <= fdtTable) || type == fdtXML || type == fdtAnyData;
+}
 // The record knows of them whether they are NULL, and nothing else.
 constexpr bool IsOpaqueType(uint16_t type) {
-    return (type >= fdtObject && type <= fdtTable) || type == fdtXML || type == fdtUndefined || type == fdtAnyData ||
-           type == fdtLabel;
+    return type == fdtUndefined || type == fdtLabel;
 }
 constexpr bool IsNationalType(uint16_t type) { return type >= fdtFixedNChar && type <= fdtNClob; }
 

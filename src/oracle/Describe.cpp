@@ -5,7 +5,9 @@
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
+#include "oracle/ObjectValue.h"
 #include "oracle/OraConverters.h"
+#include "oracle/OraSQLInfo.h"
 #include "oracle/RecordSet.h"
 
 namespace lumaris {
@@ -190,8 +192,21 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
         default: field.DBLength = int32_t(get(oci::AttrDataSize));
     }
     field.DBType = TOraConverterManager::GetDBType(uint16_t(type), isNational);
+    if ((type == oci::TypeObject || type == oci::TypeRef) && ObjectRoom()) {
+        const TSQLInfo& info = TOCISQLInfo::Instance();
+        auto name = [&](oci::TAttribute part) {
+            return info.QuoteIfNeed(svcCtx.GetTextAttr(param, oci::DescriptorParam, part));
+        };
+        std::string schema = name(oci::AttrSchemaName);
+        field.ObjectType = ObjectRoom()->GetType(Command().CurrentSvcCtx(), schema + "." + name(oci::AttrTypeName));
+        if (type == oci::TypeObject && field.ObjectType->DataType == fdtXML) field.DBType = dbtXML;
+        if (type == oci::TypeObject && field.ObjectType->DataType == fdtAnyData) field.DBType = dbtAnyData;
+    }
     ChooseFieldType(field, countsCharacters);
     field.Required = get(oci::AttrIsNull) == 0 && field.Name != "ROWID";
+    // Attributes are fields too, for those who read by name.
+    if (field.ObjectType && (field.DataType == fdtObject || field.DataType == fdtArray))
+        InitObjectFields(*field.ObjectType, &field);
 }
 
 void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) const {
@@ -255,6 +270,7 @@ void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) 
     }
     // What a 16-bit length can't hold comes in pieces.
     if (type == fdtString && length > MaxTextLength) type = fdtMemo;
+    if (type == fdtObject && field.ObjectType) type = field.ObjectType->DataType;
     if (!InlineStrings && length > InlineLength) {
         if (type == fdtString) type = fdtExtString;
         else if (type == fdtWideString) type = fdtExtWideString;

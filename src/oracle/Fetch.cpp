@@ -3,6 +3,7 @@
 #include "base/Text.h"
 #include "oracle/Connection.h"
 #include "oracle/File.h"
+#include "oracle/ObjectValue.h"
 #include "oracle/RecordSet.h"
 #include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
@@ -86,7 +87,9 @@ TOCIRecordSet::TColumn TOCIRecordSet::PlanColumn(const TQVFieldDesc& field) cons
         case fdtIntervalDS: return {&field, oci::TypeIntervalDSBytes, 11};
         case fdtBoolean: return {&field, oci::TypeBoolean, 2};
         case fdtMemo:
-        case fdtWideMemo: return {&field, oci::TypeLong, InPieces};
+        case fdtWideMemo:
+            if (field.DBType == dbtXML) return {&field, oci::TypeObject, sizeof(void*), inBuffer, &T::StoreDocuments};
+            return {&field, oci::TypeLong, InPieces};
         case fdtBlob: return {&field, oci::TypeLongRaw, InPieces};
         case fdtOraBlob: return {&field, oci::TypeBlob, sizeof(void*), inBuffer, &T::StoreLobs};
         case fdtOraClob:
@@ -96,8 +99,12 @@ TOCIRecordSet::TColumn TOCIRecordSet::PlanColumn(const TQVFieldDesc& field) cons
         case fdtArray:
         case fdtTable:
         case fdtXML:
-        case fdtAnyData: return {&field, oci::TypeObject, NullOnly};
-        case fdtReference: return {&field, oci::TypeRef, NullOnly};
+        case fdtAnyData:
+        case fdtReference: {
+            const uint16_t type = field.DataType == fdtReference ? oci::TypeRef : oci::TypeObject;
+            if (!field.ObjectType) return {&field, type, NullOnly};
+            return {&field, type, sizeof(void*), inBuffer, &T::StoreObjects};
+        }
         case fdtBFile: return {&field, oci::TypeBFile, sizeof(void*), inBuffer, &T::StoreLobs};
         case fdtCFile: return {&field, oci::TypeCFile, sizeof(void*), inBuffer, &T::StoreLobs};
         case fdtLabel: return {&field, oci::TypeLabel, NullOnly};
@@ -125,10 +132,13 @@ void TOCIRecordSet::FreeFetchBuffer() {
     if (fetchBuffer_.empty()) return;
     const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
     for (const TColumn& column : columns_) {
-        if (!column.HasHandles()) continue;
+        if (!column.HasHandles() && !column.HasInstances()) continue;
         for (size_t at = column.BufferOffset; at < fetchBuffer_.size(); at += rowSize_) {
             void* handle = Load<void*>(&fetchBuffer_[at]);
-            if (column.ExternalType != oci::TypeCursor) TOraLob::FreeLocator(*svcCtx, handle, column.IsFile());
+            if (column.HasInstances()) {  // of a fetch that broke off
+                constexpr uint16_t force = 1;
+                if (handle) svcCtx->API.OCIObjectFree(svcCtx->EnvHandle(), svcCtx->ErrorHandle(), handle, force);
+            } else if (column.ExternalType != oci::TypeCursor) TOraLob::FreeLocator(*svcCtx, handle, column.IsFile());
             else if (handle) svcCtx->API.OCIHandleFree(handle, oci::HandleStmt);
         }
     }
@@ -182,6 +192,11 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
         column.Stride = itemSize;
         command.Check(
             svcCtx.API.OCIDefineDynamic(define, svcCtx.ErrorHandle(), &column, reinterpret_cast<void*>(&TakePiece)));
+    }
+    if (column.HasInstances()) {
+        command.Check(svcCtx.API.OCIDefineObject(define, svcCtx.ErrorHandle(),
+                                                 ObjectRoom()->GetDescriptor(*field.ObjectType),
+                                                 reinterpret_cast<void**>(value), nullptr, nullptr, nullptr));
     }
     command.Check(svcCtx.API.OCIDefineArrayOfStruct(define, svcCtx.ErrorHandle(), uint32_t(array.ValueSkip), itemSize,
                                                     uint32_t(array.LengthSkip), 0));
@@ -399,6 +414,41 @@ void TOCIRecordSet::StoreCursors(const TColumn& column, const TRows& rows) {
             Store<void*>(value, nullptr);
             cursor->State = csExecuted;
             SetSlotObject(field.Value(record), std::move(cursor));
+        },
+        [](uint8_t*) {});
+}
+
+void TOCIRecordSet::StoreObjects(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
+    auto store = [&](uint8_t* record, void* instance) {
+        auto object = ObjectRoom()->Create(field.DataType, svcCtx, field.ObjectType);
+        if (instance) object->TakeInstance(instance);
+        SetSlotObject(field.Value(record), std::move(object));
+    };
+    rows.ForEach(
+        column,
+        [&](uint8_t* record, uint8_t* value) {
+            void* instance = Load<void*>(value);
+            Store<void*>(value, nullptr);
+            store(record, instance);
+        },
+        [&](uint8_t* record) { store(record, nullptr); });
+}
+
+// The texts of XMLTYPE values, as large texts.
+void TOCIRecordSet::StoreDocuments(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
+    rows.ForEach(
+        column,
+        [&](uint8_t* record, uint8_t* value) {
+            auto document = ObjectRoom()->Create(fdtXML, svcCtx, field.ObjectType);
+            document->TakeInstance(Load<void*>(value));
+            Store<void*>(value, nullptr);
+            auto text = MakeRef<TBlob>(field.DataType == fdtWideMemo);
+            text->SetAsString(document->GetAsVariant().AsText());
+            SetSlotObject(field.Value(record), std::move(text));
         },
         [](uint8_t*) {});
 }

@@ -21,6 +21,8 @@ public:
     void** GetOCILobLocatorPtr();
     // Takes over a locator allocated elsewhere, together with the value on the server.
     void AdoptLocator(void* locator);
+    // Whether there is anything to write: the contents were read, or set.
+    bool HasContents() const { return !needRead_; }
 
     // Allocates a locator descriptor for somebody who will hand it to AdoptLocator, or free it.
     static void* AllocLocator(const TOCISvcCtx& svcCtx, bool isFile = false);

@@ -102,6 +102,8 @@ const TFetchRule FetchRules[] = {
     {{dbtClob, dbtNClob}, {fdtOraClob, fdtMemo}, fdtOraClob},
     {{dbtClob, dbtNClob}, {fdtWideOraClob, fdtWideMemo}, fdtWideOraClob},
     {{dbtLong}, {fdtMemo, fdtWideMemo}, 0},
+    {{dbtXML}, {fdtString, fdtExtString, fdtMemo}, fdtMemo},  // documents as their text
+    {{dbtXML}, {fdtWideString, fdtExtWideString, fdtWideMemo}, fdtWideMemo},
 };
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "oracle/Command.h"
 #include "oracle/Cursor.h"
 #include "oracle/File.h"
+#include "oracle/ObjectValue.h"
 #include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/Interval.h"
@@ -106,6 +107,12 @@ TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
         case fdtWideOraClob:
         case fdtNClob: return {oci::TypeClob, sizeof(void*)};
         case fdtCursor: return {oci::TypeCursor, 0};
+        case fdtReference: return {oci::TypeRef, 0};
+        case fdtObject:
+        case fdtArray:
+        case fdtTable:
+        case fdtXML:
+        case fdtAnyData: return {oci::TypeObject, 0};
         case fdtBFile: return {oci::TypeBFile, sizeof(void*)};
         case fdtCFile: return {oci::TypeCFile, sizeof(void*)};
         default: throw EError(IsOpaqueType(dataType_) ? "unsupported value type" : "Unknown data type");
@@ -122,7 +129,7 @@ void TOraParamDesc::Alloc() {
     form_ = FormOf(capacity_);
     values_.assign(count * form_.ItemSize, 0);
     if (form_.HasLength) lengths_.assign(count, 0);
-    if (IsObjectValue() || dataType_ == fdtCursor) objects_.resize(count);
+    if (HoldsObjects()) objects_.resize(count);
     indicators_.assign(count, -1);
 }
 
@@ -205,6 +212,7 @@ void TOraParamDesc::SetItemNull(int32_t index, bool isNull) {
     if (!isNull) return;
     if (!lengths_.empty()) lengths_[index] = 0;
     if (IsObjectValue() && objects_[index]) static_cast<TBlob&>(*objects_[index]).Clear();
+    if (IsStructuredType(dataType_)) ItemStructure(index).SetIsNull(true);
 }
 
 TRef<TSharedObject> TOraParamDesc::GetItemObject(int32_t index) {
@@ -228,7 +236,10 @@ void TOraParamDesc::CreateValueObjects() {
     for (auto& object : objects_) {
         if (object) continue;
         if (dataType_ == fdtCursor) object = MakeRef<TOraCursor>();
-        else if (IsLongType(dataType_)) object = MakeRef<TBlob>(dataType_ == fdtWideMemo);
+        else if (IsStructuredType(dataType_)) {
+            if (!ObjectRoom()) throw EError("unsupported value type");
+            object = ObjectRoom()->Create(dataType_, svcCtx, ObjectType);
+        } else if (IsLongType(dataType_)) object = MakeRef<TBlob>(dataType_ == fdtWideMemo);
         else if (dataType_ == fdtOraBlob) object = MakeRef<TOraLob>(svcCtx, ltBlob);
         else if (IsFileType(dataType_)) object = MakeRef<TOraFile>(svcCtx);
         // An environment that speaks UTF-16 takes no other text.
@@ -249,6 +260,11 @@ TOraCursor& TOraParamDesc::ItemCursor(int32_t index) {
     return static_cast<TOraCursor&>(*objects_[index]);
 }
 
+TOraObjectValue& TOraParamDesc::ItemStructure(int32_t index) {
+    CreateValueObjects();
+    return static_cast<TOraObjectValue&>(*objects_[index]);
+}
+
 void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
     Alloc();
     if (objects_.empty()) return;
@@ -256,6 +272,11 @@ void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
     for (size_t i = 0; i < objects_.size(); ++i) {
         if (dataType_ == fdtCursor) {
             static_cast<TOraCursor&>(*objects_[i]).Init(svcCtx);
+            continue;
+        }
+        if (IsStructuredType(dataType_)) {
+            ItemStructure(int32_t(i)).BeforeBind(svcCtx);
+            indicators_[i] = ItemStructure(int32_t(i)).GetIsNull() ? -1 : 0;
             continue;
         }
         if (IsFileType(dataType_)) indicators_[i] = static_cast<TOraFile&>(*objects_[i]).HasNames() ? 0 : -1;
@@ -457,6 +478,16 @@ void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
             return SetItem(index, &flag, sizeof flag);
         }
         case fdtCursor: return SetItemObject(index, value.AsObject());
+        case fdtObject:
+        case fdtReference:
+        case fdtArray:
+        case fdtTable:
+        case fdtXML:
+        case fdtAnyData:
+            if (value.Is<TRef<TSharedObject>>()) return SetItemObject(index, value.AsObject());
+            ItemStructure(index).SetAsVariant(value);
+            indicators_[index] = 0;
+            return;
         default: break;
     }
     if (IsFileType(dataType_)) throw EError("unsupported value type");
@@ -512,7 +543,13 @@ TVariant TOraParamDesc::GetItemValue(int32_t index) {
         case fdtIntervalYM:
         case fdtIntervalDS: return IntervalToText({slot, size_t(form_.ItemSize)});
         case fdtBoolean: return Load<int32_t>(slot) != 0;
-        case fdtCursor: return objects_.empty() ? TVariant() : TVariant(objects_[index]);
+        case fdtCursor:
+        case fdtObject:
+        case fdtReference:
+        case fdtArray:
+        case fdtTable: return objects_.empty() ? TVariant() : TVariant(objects_[index]);
+        case fdtXML:
+        case fdtAnyData: return ItemStructure(index).GetAsVariant();
         case fdtBFile:
         case fdtCFile: throw EError("unsupported value type");
         default: break;

@@ -5,6 +5,7 @@
 
 #include "access/Params.h"
 #include "base/TimeStamp.h"
+#include "memdata/ObjectType.h"
 #include "oracle/ClientValues.h"
 #include "oracle/DataTypes.h"
 #include "oracle/PieceReader.h"
@@ -12,6 +13,7 @@
 namespace lumaris {
 
 class TOCICommand;
+class TOraObjectValue;
 class TOraCursor;
 class TOraLob;
 
@@ -57,6 +59,8 @@ public:
     void SetItemDateTime(int32_t index, TDateTime value);                 // fdtDate, fdtTime, fdtDateTime
 
     // An index-by table of PL/SQL: the array is one value.
+    // Of an object, REF or collection. XMLTYPE and ANYDATA do without.
+    TRef<TObjectType> ObjectType;
     bool IsTable = false;
     bool HasDefault = false;  // an argument that a call may leave out
 
@@ -71,6 +75,7 @@ private:
     };
     TForm FormOf(int32_t size) const;
     TOCICommand* Command() const;
+    bool HoldsObjects() const { return IsObjectValue() || dataType_ == fdtCursor || IsStructuredType(dataType_); }
     void Alloc();
     void FreeBuffer();
     void EnsureSize(size_t length, size_t limit);
@@ -80,6 +85,7 @@ private:
     void SetItemWithLength(int32_t index, const void* value, size_t size, size_t length);
     void ChooseDataType(const TVariant& value);
     TOraCursor& ItemCursor(int32_t index);
+    TOraObjectValue& ItemStructure(int32_t index);
     void TrimFixedText(bool all);  // of output values; else behind the size only
     void FreeLobs();               // on the server; the values stay
     // Brings what the objects say into slots and indicators, before a bind.

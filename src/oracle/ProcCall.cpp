@@ -5,6 +5,7 @@
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
+#include "oracle/ObjectValue.h"
 #include "oracle/OraSQLInfo.h"
 
 namespace lumaris {
@@ -214,6 +215,13 @@ void TOCICommand::DescribeProc(const std::string& name, int overload) {
             type = describer.Get(argument, oci::AttrDataType);
         }
         bool hasSize = describer.Get(argument, oci::AttrParamType) == oci::KindArgument;
+        if ((type == oci::TypeObject || type == oci::TypeRef) && ObjectRoom()) {
+            const TSQLInfo& info = TOCISQLInfo::Instance();
+            std::string typeName = info.QuoteIfNeed(describer.GetText(argument, oci::AttrTypeName));
+            std::string schema = describer.GetText(argument, oci::AttrSchemaName);
+            if (!schema.empty() && schema != "PUBLIC") typeName = info.QuoteIfNeed(schema) + "." + typeName;
+            param.ObjectType = ObjectRoom()->GetType(svcCtx, typeName);
+        }
         SetArgumentType(param, type,
                         {hasSize ? int32_t(describer.Get(argument, oci::AttrDataSize)) : 0,
                          hasSize ? int32_t(int16_t(describer.Get(argument, oci::AttrPrecision))) : 0,
@@ -259,7 +267,7 @@ void TOCICommand::SetArgumentType(TOraParamDesc& param, uint32_t type, const TAr
         case 101: set(fdtFloat, fdtBinaryDouble); break;
         case 102:
         case 116: set(fdtCursor); break;
-        case 108: set(fdtObject); break;
+        case 108: set(param.ObjectType ? param.ObjectType->DataType : uint16_t(fdtObject)); break;
         case 110: set(fdtReference); break;
         case 112: set(fdtOraClob); break;
         case 113: set(fdtOraBlob); break;

@@ -17,7 +17,9 @@ public:
 
     int32_t GetBufferSize(uint16_t dataType, int32_t length) const override;
     bool IsBlobDataType(uint16_t dataType) const override;
-    bool IsObjectDataType(uint16_t dataType) const override { return dataType == fdtCursor; }
+    bool IsObjectDataType(uint16_t dataType) const override {
+        return dataType == fdtCursor || IsStructuredType(dataType);
+    }
     bool HasValueLen(uint16_t dataType) const override;
 };
 
@@ -102,6 +104,10 @@ private:
                    IsFile();
         }
         bool IsFile() const { return ExternalType == oci::TypeBFile || ExternalType == oci::TypeCFile; }
+        // The fetch makes the handles itself.
+        bool HasInstances() const {
+            return ValueSize > 0 && (ExternalType == oci::TypeObject || ExternalType == oci::TypeRef);
+        }
     };
     static int32_t TakePiece(void* context, void* define, uint32_t row, void** buffer, uint32_t** length,
                              uint8_t* piece, void** indicator, uint16_t** code) noexcept;
@@ -123,6 +129,8 @@ private:
     void StoreDecimals(const TColumn& column, const TRows& rows);
     void StoreLobs(const TColumn& column, const TRows& rows);
     void StoreCursors(const TColumn& column, const TRows& rows);
+    void StoreObjects(const TColumn& column, const TRows& rows);
+    void StoreDocuments(const TColumn& column, const TRows& rows);
 
     std::vector<TColumn> columns_;
     int32_t rowSize_ = 0;  // of the fetch buffer; 0: none is needed

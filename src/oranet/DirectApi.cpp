@@ -319,6 +319,14 @@ void LinkLobs(TOciTable& table) {
     table.OCILobLocatorIsInit = [](void*, void*, const void* locator, int32_t* flag) {
         return AskLob(locator, [&](TNetLobLocator& lob) { *flag = !lob.Locator.empty(); });
     };
+    // Of the locator, not of the value.
+    table.OCILobAssign = [](void*, void*, const void* source, void** target) {
+        return With<TNetLobLocator, TNetLobLocator>(const_cast<void*>(source), *target,
+                                                    [](TNetLobLocator& from, TNetLobLocator& to) {
+                                                        to.AssignLocator(from);
+                                                        return int32_t(Success);
+                                                    });
+    };
     table.OCILobGetLength = [](void* svc, void* err, void* locator, uint32_t* length) {
         return WithLob(svc, locator, [&](TNetSvcCtx& context, TNetLobLocator& lob) {
             return lob.GetLength(context, ErrorOf(err), *length);

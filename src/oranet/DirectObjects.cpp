@@ -333,8 +333,7 @@ void LinkOpaqueValues(TOciTable& table) {
                     Object<TNetSvcCtx>(svc).Types().GetTypeByName("SYS", "ANYDATA", ErrorOf(err)), duration);
             }
             auto& any = Object<TNetAnyDataInstance>(created ? created->GetHandle() : *anyData);
-            any.SetValueType(typeCode, type ? &Object<TNetObjectType>(type) : nullptr);
-            any.Convert(value);
+            any.Convert(typeCode, type ? &Object<TNetObjectType>(type) : nullptr, value);
             if (created) *anyData = created.release()->GetHandle();
         });
     };

@@ -164,6 +164,14 @@ const TEncoding& TNetLobLocator::GetDataEncoding(const TNetSvcCtx& svc, bool rea
     return GetEncodingByCharsetId(svc, svc.ServerCharsetId);
 }
 
+void TNetLobLocator::AssignLocator(const TNetLobLocator& source) {
+    Locator = source.Locator;
+    LobType = source.LobType;
+    CharsetForm = source.CharsetForm;
+    IsTemporary = source.IsTemporary;
+    Prefetch.reset();
+}
+
 int32_t TNetLobLocator::GetLength(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& length) {
     if (!Prefetch) {
         TNetLobOperation call{.Code = TNetLobOperation::GetLength, .Locator = Locator, .SendAmount = true};

@@ -39,6 +39,7 @@ public:
     uint8_t CharsetForm = 0;  // 0 bytes, 1 database, 2 national character set
     bool IsTemporary = false;
     std::unique_ptr<TNetLobPrefetch> Prefetch;
+    void AssignLocator(const TNetLobLocator& source);  // the same LOB
 
     // Offsets count from 1. Amounts and lengths are characters of a CLOB (bytes when a
     // write's character set varies in width), bytes of the others. `charset` and `form`

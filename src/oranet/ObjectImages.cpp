@@ -303,8 +303,7 @@ void ReadAnyData(TNetPickleReader& in, TNetAnyDataInstance& instance) {
     }
     if (in.Byte() != 0) return;
     TByteView image = in.Bytes(in.UInt32());
-    instance.SetValueType(code, nullptr, oid);
-    instance.Image.assign(image.begin(), image.end());
+    instance.SetValue(code, nullptr, oid, TBytes(image.begin(), image.end()));
 }
 
 }  // namespace

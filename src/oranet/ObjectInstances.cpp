@@ -92,12 +92,7 @@ void TNetSlots::Copy(TNetHandle* parent, const TNetTypeAttribute& attribute, con
     switch (attribute.Slot) {
         case TSlotKind::String: return CopyObject<TNetString>(source, target, [](auto& a, auto& b) { b.Assign(a); });
         case TSlotKind::Lob:
-            return CopyObject<TNetLobLocator>(source, target, [](auto& a, auto& b) {
-                b.Locator = a.Locator;
-                b.LobType = a.LobType;
-                b.CharsetForm = a.CharsetForm;
-                b.IsTemporary = a.IsTemporary;
-            });
+            return CopyObject<TNetLobLocator>(source, target, [](auto& a, auto& b) { b.AssignLocator(a); });
         case TSlotKind::DateTime:
             return CopyObject<TNetDateTimeDescriptor>(source, target,
                                                       [](auto& a, auto& b) { b.Value.Assign(a.Value); });

@@ -149,7 +149,7 @@ public:
     ~TNetAnyDataInstance() override { ClearValues(); }
     void ClearValues() override;
 
-    void SetValueType(uint16_t typeCode, TNetObjectType* type, TByteView oid = {});
+    void SetValue(uint16_t typeCode, TNetObjectType* type, TByteView oid, TBytes image);
     // Null when there is no value yet.
     const TNetTypeAttribute* ValueType() const { return valueType_.get(); }
     // The type of an object or collection; null for others.
@@ -157,8 +157,8 @@ public:
     uint32_t ValueLength() const;
     // The value as a slot has it: where a number stands, or the handle of anything else.
     void* Access(TNetErrorHandle* error);
-    // Takes a copy of such a value. REQUIRES: SetValueType
-    void Convert(const void* value);
+    // Takes a copy of such a value, which may be the one that it has.
+    void Convert(uint16_t typeCode, TNetObjectType* type, const void* value);
 
 private:
     void AssignValue(TNetObjectInstance& source) override;

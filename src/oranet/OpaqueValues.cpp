@@ -111,12 +111,14 @@ int32_t TNetXMLStream::ReadPiece(TNetErrorHandle* error, void* buffer, int64_t& 
 
 // ---------------------------------------------------------------- ANYDATA
 
-void TNetAnyDataInstance::SetValueType(uint16_t typeCode, TNetObjectType* type, TByteView oid) {
+void TNetAnyDataInstance::SetValue(uint16_t typeCode, TNetObjectType* type, TByteView oid, TBytes image) {
+    auto valueType = std::make_unique<TNetTypeAttribute>(this);
+    valueType->SetTypeCode(typeCode);
+    valueType->SetObjectType(type);
+    if (!type) valueType->TypeOid.assign(oid.begin(), oid.end());
     ClearValues();
-    valueType_ = std::make_unique<TNetTypeAttribute>(this);
-    valueType_->SetTypeCode(typeCode);
-    valueType_->SetObjectType(type);
-    if (!type) valueType_->TypeOid.assign(oid.begin(), oid.end());
+    valueType_ = std::move(valueType);
+    Image = std::move(image);
 }
 
 void TNetAnyDataInstance::ClearValues() {
@@ -162,32 +164,30 @@ void* TNetAnyDataInstance::Access(TNetErrorHandle* error) {
     }
 }
 
-void TNetAnyDataInstance::Convert(const void* value) {
-    const bool isHandle = valueType_->Slot > TSlotKind::Double;
+void TNetAnyDataInstance::Convert(uint16_t typeCode, TNetObjectType* type, const void* value) {
+    TNetTypeAttribute attribute(this);
+    attribute.SetTypeCode(typeCode);
+    const bool isHandle = attribute.Slot > TSlotKind::Double;
     const uint8_t* slot = static_cast<const uint8_t*>(isHandle ? static_cast<const void*>(&value) : value);
-    Image.clear();
-    if (valueType_->Slot == TSlotKind::Instance) {
+    TBytes image;
+    if (attribute.Slot == TSlotKind::Instance) {
         auto* instance = TNetSlots::Object<TNetObjectInstance>(slot);
         if (!instance) throw EAssertionFailed("Invalid value of ANYDATA");
-        if (auto* ref = dynamic_cast<TNetRefInstance*>(instance)) Image = ref->Image;
-        else instance->AppendImage(Image);
+        if (auto* ref = dynamic_cast<TNetRefInstance*>(instance)) image = ref->Image;
+        else instance->AppendImage(image);
     } else {
         TBytes scratch;
-        TByteView image = ScalarToImage(Type->Cache.Svc(), *valueType_, slot, scratch);
-        Image.assign(image.begin(), image.end());
+        TByteView bytes = ScalarToImage(Type->Cache.Svc(), attribute, slot, scratch);
+        image.assign(bytes.begin(), bytes.end());
     }
+    SetValue(typeCode, type, {}, std::move(image));
     SetIndicator(0);
 }
 
 void TNetAnyDataInstance::AssignValue(TNetObjectInstance& other) {
     auto& source = static_cast<TNetAnyDataInstance&>(other);
-    if (source.valueType_) {
-        SetValueType(source.valueType_->TypeCode, source.valueType_->ObjectType, source.valueType_->TypeOid);
-        valueType_->CharsetForm = source.valueType_->CharsetForm;
-    } else {
-        ClearValues();
-    }
-    Image = source.Image;
+    if (!source.valueType_) return ClearValues();
+    SetValue(source.valueType_->TypeCode, source.valueType_->ObjectType, source.valueType_->TypeOid, source.Image);
 }
 
 }  // namespace lumaris

@@ -4,6 +4,7 @@
 
 #include "oracle/Connection.h"
 #include "oracle/OraConverters.h"
+#include "oracle/objects/Object.h"
 #include "oranet/DirectApi.h"
 #include "python/Transports.h"
 
@@ -35,6 +36,7 @@ void OpenSystem() {
     systemOwner = getpid();
     SetDirectTable(&DirectTable());
     SetTransportMakers();
+    OpenObjectRoom();
     TOraConverterManager::Instance();  // names the database types
 }
 

@@ -54,7 +54,7 @@ class ValuesTest(DatabaseTest):
         self.table("id number(5), story clob, " + ", ".join(columns))
         self.cursor.execute("insert into t (id, story) values (1, 'text')")
         self.assertEqual(self.query("select * from t"), [(1, "text") + (None,) * len(columns)])
-        self.assertEqual([column.type_code for column in self.cursor.description[2:]], [128, 128, 128, 129, 120, 115, 116])
+        self.assertEqual([column.type_code for column in self.cursor.description[2:]], [128, 130, 131, 129, 120, 115, 116])
         for column, value in columns.items():
             name = column.split()[0]
             if value:

@@ -296,7 +296,8 @@ class Codec:
         types = [each.type for each in found.attributes] if found.kind == "object" else [found.attributes[0].type] * len(row)
         return self.write(type, [
             self.read(each, value) if value is not None and each.kind == "object" and
-            self.definition(each).kind != "opaque" and not self.is_open(each) else value
+            self.definition(each).kind != "opaque" and not self.is_open(each) else
+            value.ljust(each.size) if value and each.kind == "text" and each.fixed else value
             for each, value in zip(types, row)])
 
     def is_open(self, type):

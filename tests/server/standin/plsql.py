@@ -183,6 +183,7 @@ class Block(Tokens):
 
     def type(self):
         """A type: (Type, element type of a table)."""
+        self.accept("SYS", ".")
         name = self.token.text
         if name in self.types:
             self.next()

@@ -1,0 +1,72 @@
+// Collections: VARRAYs and nested tables.
+#pragma once
+
+#include "oracle/objects/Object.h"
+
+namespace lumaris {
+
+// A VARRAY, or any collection. Indexes count from 0.
+//
+// An element that isn't there reads as 0, "" or an empty value. Writing one makes those before it
+// as well, which are NULL. Elements that are values themselves are made by asking for them.
+class TOraArray : public TOraObject {
+public:
+    using TOraObject::TOraObject;
+
+    void CheckType() override;
+    void Assign(TOraObject& source) override;
+
+    virtual int32_t GetSize() const;
+    void SetSize(int32_t size);  // elements go and come at the end
+    int32_t GetMaxSize() const;  // client libraries only
+    uint16_t ItemType() const;   // an internal data type
+    uint16_t ItemSubType() const;
+    int32_t AppendItem();  // NULL; returns its index
+    void Clear();
+
+    TOraPlace Item(int32_t index) const;  // to be read
+    TOraPlace ItemToSet(int32_t index);   // made, and not null
+
+    bool GetItemExists(int32_t index) const { return Item(index).Slot; }
+    bool GetItemIsNull(int32_t index) const;  // false when there is none
+    void SetItemIsNull(int32_t index, bool isNull);
+    double GetItemAsFloat(int32_t index) const { return Item(index).AsFloat(); }
+    int32_t GetItemAsInteger(int32_t index) const { return int32_t(Item(index).AsInteger()); }
+    int64_t GetItemAsLargeInt(int32_t index) const { return Item(index).AsInteger(); }
+    TDateTime GetItemAsDateTime(int32_t index) const { return Item(index).AsDateTime(); }
+    std::string GetItemAsString(int32_t index) const { return Item(index).AsText(); }
+    TOCIDateTime GetItemAsTimeStamp(int32_t index) const { return Item(index).AsTimeStamp(); }
+    TOCIInterval GetItemAsInterval(int32_t index) const { return Item(index).AsInterval(); }
+    void SetItemAsFloat(int32_t index, double value) { ItemToSet(index).SetFloat(value); }
+    void SetItemAsInteger(int32_t index, int32_t value) { ItemToSet(index).SetInteger(value); }
+    void SetItemAsLargeInt(int32_t index, int64_t value) { ItemToSet(index).SetInteger(value); }
+    void SetItemAsDateTime(int32_t index, TDateTime value) { ItemToSet(index).SetDateTime(value); }
+    void SetItemAsString(int32_t index, std::string_view value) { ItemToSet(index).SetText(value); }
+    void SetItemAsTimeStamp(int32_t index, const TOCIDateTime& value) { ItemToSet(index).SetTimeStamp(value); }
+    void SetItemAsInterval(int32_t index, const TOCIInterval& value) { ItemToSet(index).SetInterval(value); }
+
+    // The same object each time, until the collection gets smaller.
+    TOraObject& GetItemAsObject(int32_t index) { return ItemAs<TOraObject>(index, "Object"); }
+    TOraRef& GetItemAsRef(int32_t index);
+    TOraArray& GetItemAsArray(int32_t index) { return ItemAs<TOraArray>(index, "Array"); }
+    TOraLob& GetItemAsLob(int32_t index) { return ItemAs<TOraLob>(index, "Lob"); }
+    // The element becomes a copy.
+    void SetItem(int32_t index, TOraObject& source);
+
+protected:
+    template <class T>
+    T& ItemAs(int32_t index, const char* what);
+    void* Collection() const;
+    TAttributeStep StepTo(int32_t index) const { return {&OraType()->Attribute(0), index}; }
+};
+
+class TOraNestTable final : public TOraArray {
+public:
+    using TOraArray::TOraArray;
+
+    void CheckType() override;
+    int32_t GetSize() const override;
+    void DeleteItem(int32_t index);  // those behind it move up
+};
+
+}  // namespace lumaris

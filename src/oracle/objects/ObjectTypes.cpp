@@ -1,0 +1,327 @@
+#include "oracle/objects/ObjectTypes.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "oracle/OraSQLInfo.h"
+
+namespace lumaris {
+
+using namespace oci;
+
+namespace {
+
+constexpr std::string_view UnknownDataType = "Unknown data type";
+constexpr int32_t Int32Digits = 9;
+
+struct TSessionTypes {
+    std::mutex Mutex;
+    std::map<const TOCISvcCtx*, std::vector<TRef<TOraType>>> Sessions;
+
+    // The list of a session, which only the threads that hold the session's lock touch.
+    std::vector<TRef<TOraType>>& Of(const TOCISvcCtx& svcCtx) {
+        std::lock_guard lock(Mutex);
+        return Sessions[&svcCtx];
+    }
+};
+
+TSessionTypes& SessionTypes() {
+    static auto* types = new TSessionTypes;  // never destroyed: values may outlive static objects
+    return *types;
+}
+
+void CheckSvcCtx(const TSvcCtxRef& svcCtx) {
+    if (!svcCtx || !svcCtx->Handle()) throw EError("OCISvcCtx is not defined");
+}
+
+void* FindDescriptor(const TOCISvcCtx& svcCtx, const std::string& normalized) {
+    const TSQLInfo& info = TOCISQLInfo::Instance();
+    TSQLObjectInfo name = info.SplitObjectName(normalized);
+    const bool unicode = svcCtx.Environment->Unicode;
+    const std::string schema = info.UnQuote(name.Schema), type = info.UnQuote(name.Name);
+    TOCIText schemaText(schema, unicode), typeText(type, unicode);
+    void* descriptor = nullptr;
+    svcCtx.Check(svcCtx.API.OCITypeByName(svcCtx.EnvHandle(), svcCtx.ErrorHandle(), svcCtx.Handle(), schemaText.Data(),
+                                          schemaText.Size(), typeText.Data(), typeText.Size(), nullptr, 0,
+                                          DurationSession, 0, &descriptor));
+    return descriptor;
+}
+
+}  // namespace
+
+// Reads one type through the attributes of its description.
+class TTypeReader {
+public:
+    TTypeReader(const TSvcCtxRef& svcCtx, void* descriptor)
+        : svcCtx_(svcCtx), describe_(svcCtx->Environment->AllocHandle(HandleDescribe)) {
+        constexpr uint8_t byPointer = 3;
+        svcCtx->Check(svcCtx->API.OCIDescribeAny(svcCtx->Handle(), svcCtx->ErrorHandle(), descriptor, 0, byPointer, 0,
+                                                 KindType, describe_.Get()));
+        type_ = svcCtx->GetHandleAttr(describe_.Get(), HandleDescribe, AttrParam);
+    }
+
+    std::string Name() const { return FullName(type_, AttrSchemaName, AttrName); }
+
+    void Read(TOraType& type) const {
+        type.TypeCode = uint16_t(Get(type_, AttrTypeCode));
+        type.IsFinal = Get(type_, AttrIsFinalType);
+        if (type.TypeCode == tcObject || type.TypeCode == tcOpaque) {
+            const bool isOpaque = type.TypeCode == tcOpaque;
+            type.DataType = isOpaque && type.Name == "SYS.XMLTYPE"   ? uint16_t(fdtXML)
+                            : isOpaque && type.Name == "SYS.ANYDATA" ? uint16_t(fdtAnyData)
+                                                                     : uint16_t(fdtObject);
+            ReadAttributes(type);
+        } else if (type.TypeCode == tcCollection) {
+            constexpr uint32_t varray = 247;
+            type.DataType = Get(type_, AttrCollectionTypeCode) == varray ? fdtArray : fdtTable;
+            void* element = svcCtx_->GetHandleAttr(type_, DescriptorParam, AttrCollectionElement);
+            type.Size = int32_t(Get(element, AttrNumElems));
+            bool aligned = false;
+            ReadAttribute(type, element, false, aligned);
+        } else {
+            throw EAssertionFailed(std::string(UnknownDataType));
+        }
+    }
+
+private:
+    uint32_t Get(void* param, oci::TAttribute attribute) const {
+        return svcCtx_->GetAttr(param, DescriptorParam, attribute);
+    }
+    std::string FullName(void* param, oci::TAttribute schema, oci::TAttribute name) const {
+        const TSQLInfo& info = TOCISQLInfo::Instance();
+        std::string owner = svcCtx_->GetTextAttr(param, DescriptorParam, schema);
+        std::string own = info.QuoteIfNeed(svcCtx_->GetTextAttr(param, DescriptorParam, name));
+        return owner.empty() ? own : info.QuoteIfNeed(owner) + "." + own;
+    }
+
+    // How many attributes each type above has: where they end, a client library begins anew.
+    std::vector<uint32_t> SupertypeCounts() const {
+        if (IsDirect(*svcCtx_) || svcCtx_->GetTextAttr(type_, DescriptorParam, AttrSupertypeName).empty()) return {};
+        TTypeReader parent(svcCtx_, FindDescriptor(*svcCtx_, FullName(type_, AttrSupertypeSchema, AttrSupertypeName)));
+        std::vector<uint32_t> counts = parent.SupertypeCounts();
+        counts.push_back(parent.Get(parent.type_, AttrNumTypeAttrs));
+        return counts;
+    }
+
+    void ReadAttributes(TOraType& type) const {
+        const uint32_t count = Get(type_, AttrNumTypeAttrs);
+        if (count == 0) return;
+        const std::vector<uint32_t> levels = SupertypeCounts();
+        void* list = svcCtx_->GetHandleAttr(type_, DescriptorParam, AttrListTypeAttrs);
+        bool anyAligned = false;
+        for (uint32_t i = 0; i < count; ++i) {
+            void* param = nullptr;
+            svcCtx_->Check(svcCtx_->API.OCIParamGet(list, DescriptorParam, svcCtx_->ErrorHandle(), &param, i + 1));
+            struct TFree {
+                const TOciTable& API;
+                void operator()(void* p) const { API.OCIDescriptorFree(p, DescriptorParam); }
+            };
+            std::unique_ptr<void, TFree> owner(param, TFree{svcCtx_->API});
+            const bool startsLevel = std::ranges::find(levels, i) != levels.end();
+            bool aligned = false;
+            ReadAttribute(type, param, startsLevel && anyAligned, aligned);
+            anyAligned |= aligned;
+        }
+    }
+
+    void ReadAttribute(TOraType& type, void* param, bool startsLevel, bool& aligned) const {
+        auto attribute = std::make_unique<TOraAttribute>();
+        TOraAttribute& a = *attribute;
+        a.Owner = &type;
+        a.AttributeNo = uint16_t(type.Attributes.size() + 1);
+        type.Attributes.push_back(std::move(attribute));
+        a.Name = svcCtx_->GetTextAttr(param, DescriptorParam, AttrName);
+        if (a.Name.empty()) a.Name = "ELEMENT";
+
+        const auto code = uint16_t(Get(param, AttrTypeCode));
+        auto size = int32_t(Get(param, AttrDataSize));
+        int32_t precision = 0, scale = 0;
+        bool isNational = false;
+        TRef<TOraType> own;
+        switch (code) {
+            case 1:
+            case 9:
+            case 96:
+            case 286:
+            case 287:
+                if (auto characters = int32_t(Get(param, AttrCharSize))) size = characters;
+                [[fallthrough]];
+            case TypeClob:
+            case 288: isNational = Get(param, AttrCharsetForm) == 2; break;
+            case 2:
+            case 7:
+                precision = int32_t(Get(param, AttrPrecision));
+                scale = int8_t(Get(param, AttrScale));
+                break;
+            case tcOpaque:
+            case tcObject:
+            case tcReference:
+            case tcCollection:
+            case 247:
+            case 248: own = TOraType::Get(svcCtx_, FullName(param, AttrSchemaName, AttrTypeName)); break;
+            default: break;
+        }
+        TOraType::SetAttributeType(svcCtx_, a, code, isNational, size, precision, scale, std::move(own));
+        // Direct sessions tell which objects are held by handle; a library has those that may
+        // be of a subtype so.
+        if (code == tcObject) {
+            a.IsEmbedded = IsDirect(*svcCtx_) ? type.TypeCode == tcObject && Get(param, AttrDataType) != tcReference
+                                              : static_cast<TOraType&>(*a.ObjectType).IsFinal;
+        }
+        type.Place(a, startsLevel, aligned);
+    }
+
+    const TSvcCtxRef& svcCtx_;
+    TOCIHandle describe_;
+    void* type_;
+};
+
+TOraType::TOraType() = default;
+TOraType::~TOraType() = default;
+
+TRef<TOraType> TOraType::Get(const TSvcCtxRef& svcCtx, std::string_view name) {
+    CheckSvcCtx(svcCtx);
+    auto lock = svcCtx->Lock();
+    std::string normalized = TOCISQLInfo::Instance().NormalizeName(name);
+    return Get(svcCtx, FindDescriptor(*svcCtx, normalized));
+}
+
+TRef<TOraType> TOraType::Get(const TSvcCtxRef& svcCtx, void* descriptor) {
+    CheckSvcCtx(svcCtx);
+    auto lock = svcCtx->Lock();
+    std::vector<TRef<TOraType>>& known = SessionTypes().Of(*svcCtx);
+    for (auto& type : known)
+        if (type->Descriptor == descriptor) return type;
+
+    // Entered before it is complete, for types that refer to themselves. When that fails, all
+    // that were begun with it go too.
+    const size_t count = known.size();
+    TTypeReader reader(svcCtx, descriptor);
+    auto type = MakeRef<TOraType>();
+    type->Name = reader.Name();
+    type->Descriptor = descriptor;
+    type->svcCtx_ = svcCtx;
+    known.push_back(type);
+    try {
+        reader.Read(*type);
+    } catch (...) {
+        for (size_t i = count; i < known.size(); ++i) known[i]->Attributes.clear();
+        known.resize(count);
+        throw;
+    }
+    return type;
+}
+
+TRef<TOraType> TOraType::Reattach(const TSvcCtxRef& svcCtx, TRef<TOraType> type) {
+    return type->SvcCtx() == svcCtx.get() ? type : Get(svcCtx, type->Name);
+}
+
+void TOraType::ClearTypes(const TOCISvcCtx& svcCtx, bool keep) {
+    std::vector<TRef<TOraType>> types;
+    {
+        std::lock_guard lock(SessionTypes().Mutex);
+        auto session = SessionTypes().Sessions.find(&svcCtx);
+        if (session == SessionTypes().Sessions.end()) return;
+        types = std::move(session->second);
+        SessionTypes().Sessions.erase(session);
+    }
+    for (auto& type : types) {
+        type->Descriptor = nullptr;
+        if (!keep) type->Attributes.clear();  // types that refer to each other part
+        type->svcCtx_.reset();
+    }
+}
+
+void TOraType::SetAttributeType(const TSvcCtxRef& svcCtx, TOraAttribute& a, uint16_t typeCode, bool isNational,
+                                int32_t size, int32_t precision, int32_t scale, TRef<TOraType> type) {
+    const bool wide = svcCtx->Environment->Unicode;
+    a.TypeCode = typeCode;
+    a.ObjectType = type;
+    auto set = [&](uint16_t dataType, int32_t recordSize, uint16_t dataSize, uint16_t subType = 0) {
+        a.DataType = dataType;
+        a.Size = recordSize;
+        a.DataSize = dataSize;
+        a.SubDataType = subType;
+    };
+    switch (typeCode) {
+        case 1:
+        case 9:
+        case 96:
+        case 286:
+        case 287: {
+            constexpr int32_t longest = 65534;
+            a.Length = uint16_t(std::clamp(size, 0, longest));
+            a.Fixed = typeCode == 96 || typeCode == 286;
+            isNational |= typeCode == 286 || typeCode == 287;
+            const uint16_t dataType = wide ? fdtWideString : fdtString;
+            const uint16_t nationalType = wide ? fdtWideNString : fdtNString;
+            return set(dataType, wide ? 2 * a.Length + 2 : a.Length + 1, 8, isNational ? nationalType : dataType);
+        }
+        case 95:
+            a.Length = uint16_t(size);
+            return set(wide ? fdtWideString : fdtString, wide ? 2 * size + 2 : size + 1, 8, fdtVarBytes);
+        case 2:
+        case 3:
+        case 7:
+            a.Length = uint16_t(precision);
+            a.Scale = uint16_t(std::abs(scale));
+            if (precision <= Int32Digits && scale == 0 && (precision > 0 || typeCode == 3)) return set(fdtInt32, 4, 22);
+            return set(fdtFloat, 8, 22);
+        case 4:
+        case 22: return set(fdtFloat, 8, 22);
+        case 12: return set(fdtDateTime, 8, 8);
+        case 100: return set(fdtFloat, 8, 4, fdtBinaryFloat);
+        case 101: return set(fdtFloat, 8, 8, fdtBinaryDouble);
+        case 112:
+        case 288:
+            return set(svcCtx->UseUnicode ? fdtWideOraClob : fdtOraClob, 8, 8,
+                       isNational || typeCode == 288 ? uint16_t(fdtNClob) : uint16_t(fdtOraClob));
+        case 113: return set(fdtOraBlob, 8, 8);
+        case 114: return set(fdtBFile, 8, 8);
+        case 115: return set(fdtCFile, 8, 8);
+        case 187: return set(fdtTimeStamp, 13, 8);
+        case 188: return set(fdtTimeStampTZ, 15, 8);
+        case 232: return set(fdtTimeStampLTZ, 13, 8);
+        case 189: return set(fdtIntervalYM, 5, 8);
+        case 190: return set(fdtIntervalDS, 11, 8);
+        case tcObject: return set(fdtObject, 8, 8);
+        case tcReference: return set(fdtReference, 8, 8);
+        case tcOpaque:
+        case tcCollection:
+        case 247:
+        case 248:
+            if (type) return set(type->DataType, 8, 8);
+            [[fallthrough]];
+        default: throw EAssertionFailed(std::string(UnknownDataType));
+    }
+}
+
+// Attributes of direct instances stand one behind the other. In those of a client library,
+// whatever is an address or a float begins at a multiple of 8.
+void TOraType::Place(TOraAttribute& a, bool startsLevel, bool& aligned) {
+    int32_t indicators = 2, size = a.DataSize;
+    auto* own = static_cast<TOraType*>(a.ObjectType.Get());
+    const bool isDirect = IsDirect(*svcCtx_);
+    if (a.IsEmbedded) {
+        size = own->isAligned_ && !isDirect ? (own->DataSize + 3) & ~3 : own->DataSize;
+        indicators = own->IndicatorSize;
+    }
+    if (!isDirect) {
+        const uint16_t t = a.DataType;
+        const bool isAddress = t == fdtString || t == fdtWideString || t == fdtReference || t == fdtArray ||
+                               t == fdtTable || (t >= fdtOraBlob && t <= fdtCFile) ||
+                               (t >= fdtTimeStamp && t <= fdtIntervalDS);
+        aligned = startsLevel || isAddress || a.SubDataType == fdtBinaryFloat || a.SubDataType == fdtBinaryDouble;
+        int32_t step = aligned ? 8 : 1;
+        if (t == fdtObject) step = std::max(step, a.IsEmbedded ? (own->isAligned_ ? 8 : 1) : 4);
+        isAligned_ |= step > 1;
+        DataSize = (DataSize + step - 1) / step * step;
+    }
+    a.Offset = DataSize;
+    a.IndicatorOffset = IndicatorSize;
+    DataSize += size;
+    IndicatorSize += indicators;
+}
+
+}  // namespace lumaris

@@ -1,0 +1,73 @@
+// Object types as the server describes them: object types, VARRAYs, nested tables, XMLTYPE
+// and ANYDATA. A session describes each one once, on first use.
+#pragma once
+
+#include <string>
+
+#include "memdata/ObjectType.h"
+#include "oracle/Contexts.h"
+#include "oracle/DataTypes.h"
+
+namespace lumaris {
+
+// The codes by which the call interface tells types.
+enum TOraTypeCode : uint16_t { tcString = 1, tcOpaque = 58, tcObject = 108, tcReference = 110, tcCollection = 122 };
+
+constexpr uint16_t DurationSession = 10;  // of instances
+
+// Whether the session works without a client library. The instances of such a library are laid
+// out like C structures; the direct ones pack their attributes (see TOraType::Place).
+inline bool IsDirect(const TOCISvcCtx& svcCtx) { return svcCtx.Home.IsDirect(); }
+
+struct TOraAttribute final : TAttribute {
+    uint16_t TypeCode = 0;
+    // An object whose attributes stand in the memory of the one around it. Others, of types that
+    // may have subtypes, are held by handle.
+    bool IsEmbedded = false;
+};
+
+class TOraType final : public TObjectType {
+public:
+    // The type of a name such as scott.address, from the cache or the server. EOraError when
+    // there is none.
+    static TRef<TOraType> Get(const TSvcCtxRef& svcCtx, std::string_view name);
+    // The type that a descriptor of the call interface stands for.
+    static TRef<TOraType> Get(const TSvcCtxRef& svcCtx, void* descriptor);
+    // The same type in another session: a type outlives the one it was described in, for the
+    // values that have it.
+    static TRef<TOraType> Reattach(const TSvcCtxRef& svcCtx, TRef<TOraType> type);
+
+    // Called when a session ends. The types that values still have lose it, and unless they are
+    // to be kept, their attributes.
+    static void ClearTypes(const TOCISvcCtx& svcCtx, bool keep);
+
+    std::string Name;  // SCHEMA.NAME, quoted where it needs to be
+    uint16_t TypeCode = 0;
+    bool IsFinal = true;
+    int32_t DataSize = 0;       // of an instance's attributes,
+    int32_t IndicatorSize = 2;  //   and of its null indicators, its own first
+    void* Descriptor = nullptr;
+
+    bool IsCollection() const { return DataType == fdtArray || DataType == fdtTable; }
+    const TOraAttribute& Attribute(size_t index) const { return static_cast<TOraAttribute&>(*Attributes[index]); }
+    const TOCISvcCtx* SvcCtx() const { return svcCtx_.get(); }
+
+    // Fills an attribute that holds a value of the type code.
+    static void SetAttributeType(const TSvcCtxRef& svcCtx, TOraAttribute& attribute, uint16_t typeCode, bool isNational,
+                                 int32_t size, int32_t precision, int32_t scale, TRef<TOraType> type);
+
+private:
+    friend class TTypeReader;
+
+    TOraType();
+    ~TOraType() override;
+    template <class T, class... Args>
+    friend TRef<T> MakeRef(Args&&... args);
+
+    void Place(TOraAttribute& attribute, bool startsLevel, bool& aligned);
+
+    TSvcCtxRef svcCtx_;
+    bool isAligned_ = false;
+};
+
+}  // namespace lumaris

@@ -1,0 +1,282 @@
+#include "oracle/objects/Place.h"
+
+#include <cmath>
+
+#include "base/Text.h"
+#include "base/Variant.h"
+#include "oravalues/Number.h"
+
+namespace lumaris {
+
+namespace {
+
+bool IsNumeric(uint16_t type) { return type == fdtInt32 || type == fdtInt64 || type == fdtFloat; }
+
+// The date of the call interface: a signed 16-bit year, then a byte for each part.
+struct TOCIDate {
+    int16_t Year;
+    uint8_t Month, Day, Hour, Minute, Second;
+};
+static_assert(offsetof(TOCIDate, Second) == 6);
+constexpr size_t DateSize = 7;
+
+}  // namespace
+
+void TOraPlace::Need(bool fits, const char* what) const {
+    if (!fits) throw EConvertError(Format("Cannot convert type to %s", what));
+}
+
+void TOraPlace::NeedSlot() const {
+    if (!Slot) throw EError("Object is not allocated");
+}
+
+// ---------------------------------------------------------------- reading
+
+double TOraPlace::AsFloat() const {
+    Need(IsNumeric(Type()) || IsNull, "Float");
+    if (IsNull || !Slot) return 0;
+    if (Attribute->SubDataType == fdtBinaryFloat) return Load<float>(Slot);
+    if (Attribute->SubDataType == fdtBinaryDouble) return Load<double>(Slot);
+    return TOCINumber::ToReal(OCINumberBytes(Slot));
+}
+
+int64_t TOraPlace::AsInteger() const {
+    Need(IsNumeric(Type()) || IsNull, "Integer");
+    if (IsNull || !Slot) return 0;
+    const uint16_t sub = Attribute->SubDataType;
+    if (sub != fdtBinaryFloat && sub != fdtBinaryDouble) return TOCINumber::ToInt(OCINumberBytes(Slot));
+    const double value = std::trunc(AsFloat());
+    if (!(value >= -0x1p63 && value < 0x1p63))
+        throw EConvertError("ORA-01455: converting column overflows integer datatype");
+    return int64_t(value);
+}
+
+TBcd TOraPlace::AsNumber() const {
+    Need(IsNumeric(Type()) || IsNull, "Number");
+    if (IsNull || !Slot) return TBcd();
+    const uint16_t sub = Attribute->SubDataType;
+    if (sub == fdtBinaryFloat || sub == fdtBinaryDouble) return TOCINumber::ToBCD(TOCINumber::FromReal(AsFloat()));
+    return TOCINumber::ToBCD(OCINumberBytes(Slot));
+}
+
+TDateTime TOraPlace::AsDateTime() const {
+    if (IsNull || !Slot) return {};
+    if (Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ) {
+        int year, month, day, hour, minute, second;
+        uint32_t nanoseconds;
+        TOCIDateTime value = AsTimeStamp();
+        value.GetDate(year, month, day);
+        value.GetTime(hour, minute, second, nanoseconds);
+        return ToDateTime(TSQLTimeStamp{int16_t(year), uint16_t(month), uint16_t(day), uint16_t(hour), uint16_t(minute),
+                                        uint16_t(second), nanoseconds / 1000});
+    }
+    Need(Type() == fdtDateTime, "DateTime");
+    TOCIDate date;
+    std::memcpy(&date, Slot, DateSize);
+    return ToDateTime(TSQLTimeStamp{date.Year, date.Month, date.Day, date.Hour, date.Minute, date.Second, 0});
+}
+
+TBytes TOraPlace::AsBytes() const {
+    if (IsNull || !Slot) return {};
+    Need(IsText(), "String");
+    void* string = Handle();
+    if (!string) return {};
+    const uint8_t* bytes = static_cast<const uint8_t*>(SvcCtx->API.OCIStringPtr(SvcCtx->EnvHandle(), string));
+    if (!bytes) return {};
+    // The size of a text ends at its first zero, that of a RAW mustn't.
+    uint32_t size = 0;
+    if (IsRaw())
+        SvcCtx->Check(SvcCtx->API.OCIStringAllocSize(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), string, &size));
+    else size = SvcCtx->API.OCIStringSize(SvcCtx->EnvHandle(), string);
+    return {bytes, bytes + size};
+}
+
+std::string TOraPlace::AsText() const {
+    if (IsNull || !Slot) return "";
+    if (Type() == fdtIntervalYM || Type() == fdtIntervalDS) {
+        TOCIInterval value = AsInterval();
+        return value.ToText(value.LeadingPrecision, value.FractionalPrecision);
+    }
+    TBytes bytes = AsBytes();
+    if (IsRaw()) return ToHex(bytes.data(), bytes.size());
+    return TextFromOCI(bytes.data(), bytes.size(), SvcCtx->Environment->Unicode);
+}
+
+TOCIDateTime TOraPlace::AsTimeStamp() const {
+    const uint16_t type = Type();
+    Need((type >= fdtTimeStamp && type <= fdtTimeStampLTZ) || IsNull, "TimeStamp");
+    const bool hasZone = type == fdtTimeStampTZ;
+    TOCIDateTime value(hasZone ? dtTimeStampTZ : type == fdtTimeStampLTZ ? dtTimeStampLTZ : dtTimeStamp);
+    void* descriptor = IsNull ? nullptr : Handle();
+    if (!descriptor) return value;
+    const TOciTable& api = SvcCtx->API;
+    void *env = SvcCtx->EnvHandle(), *err = SvcCtx->ErrorHandle();
+    int16_t year;
+    uint8_t month, day, hour, minute, second;
+    uint32_t nanoseconds;
+    int8_t zoneHour = 0, zoneMinute = 0;
+    SvcCtx->Check(api.OCIDateTimeGetDate(env, err, descriptor, &year, &month, &day));
+    SvcCtx->Check(api.OCIDateTimeGetTime(env, err, descriptor, &hour, &minute, &second, &nanoseconds));
+    std::string zone;
+    if (hasZone) {
+        SvcCtx->Check(api.OCIDateTimeGetTimeZoneOffset(env, err, descriptor, &zoneHour, &zoneMinute));
+        const int minutes = zoneHour * 60 + zoneMinute;
+        zone = Format("%s%d:%d", minutes < 0 ? "-" : "+", std::abs(minutes) / 60, std::abs(minutes) % 60);
+    }
+    value.Construct(year, month, day, hour, minute, second, nanoseconds, zone);
+    return value;
+}
+
+TOCIInterval TOraPlace::AsInterval() const {
+    const bool months = Type() == fdtIntervalYM;
+    Need(months || Type() == fdtIntervalDS || IsNull, "Interval");
+    TOCIInterval value(months ? itYearToMonth : itDayToSecond);
+    void* descriptor = IsNull ? nullptr : Handle();
+    if (!descriptor) return value;
+    const TOciTable& api = SvcCtx->API;
+    void *env = SvcCtx->EnvHandle(), *err = SvcCtx->ErrorHandle();
+    if (months) {
+        int32_t year, month;
+        SvcCtx->Check(api.OCIIntervalGetYearMonth(env, err, &year, &month, descriptor));
+        value.SetYearMonth(year, month);
+    } else {
+        int32_t day, hour, minute, second, nanoseconds;
+        SvcCtx->Check(api.OCIIntervalGetDaySecond(env, err, &day, &hour, &minute, &second, &nanoseconds, descriptor));
+        value.SetDaySecond(day, hour, minute, second, nanoseconds);
+    }
+    return value;
+}
+
+TVariant TOraPlace::AsVariant() const {
+    if (IsNull || !Slot) return TNull{};
+    switch (Type()) {
+        case fdtString:
+        case fdtWideString: return IsRaw() ? TVariant(AsBytes()) : TVariant(AsText());
+        case fdtInt32: return AsInteger();
+        case fdtInt64: return AsInteger();
+        case fdtFloat: return AsFloat();
+        case fdtDateTime:
+        case fdtTimeStamp:
+        case fdtTimeStampTZ:
+        case fdtTimeStampLTZ: return AsDateTime();
+        case fdtIntervalYM:
+        case fdtIntervalDS: return AsText();
+        default: throw EConvertError("Cannot convert type to Variant");
+    }
+}
+
+// ---------------------------------------------------------------- writing
+
+// A client library has elements assigned; the slot of a direct one is the element.
+void TOraPlace::Finish() const {
+    SetNull(false);
+    if (!Collection || IsDirect(*SvcCtx)) return;
+    const int16_t notNull = 0;
+    const bool isPlain = IsNumeric(Type()) || Type() == fdtDateTime;
+    SvcCtx->Check(SvcCtx->API.OCICollAssignElem(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), Index,
+                                                isPlain ? Slot : Handle(), &notNull, Collection));
+}
+
+template <class TWrite>
+void TOraPlace::WriteNumber(double value, TWrite write) const {
+    Need(IsNumeric(Type()), "Number");
+    NeedSlot();
+    if (Attribute->SubDataType == fdtBinaryFloat) Store<float>(Slot, float(value));
+    else if (Attribute->SubDataType == fdtBinaryDouble) Store<double>(Slot, value);
+    else Store<TOCINumberValue>(Slot, write());
+    Finish();
+}
+
+void TOraPlace::SetFloat(double value) const {
+    WriteNumber(value, [&] { return TOCINumber::FromReal(value); });
+}
+void TOraPlace::SetInteger(int64_t value) const {
+    WriteNumber(double(value), [&] { return TOCINumber::FromInt(value); });
+}
+void TOraPlace::SetNumber(const TBcd& value) const {
+    TOCINumberValue number = TOCINumber::FromBCD(value);
+    WriteNumber(TOCINumber::ToReal(number), [&] { return number; });
+}
+
+void TOraPlace::SetDateTime(TDateTime value) const {
+    Need(Type() == fdtDateTime, "DateTime");
+    NeedSlot();
+    const TSQLTimeStamp stamp = ToSQLTimeStamp(value);
+    const TOCIDate date{stamp.Year,          uint8_t(stamp.Month),  uint8_t(stamp.Day),
+                        uint8_t(stamp.Hour), uint8_t(stamp.Minute), uint8_t(stamp.Second)};
+    std::memcpy(Slot, &date, DateSize);
+    Finish();
+}
+
+void TOraPlace::AssignString(TByteView bytes) const {
+    Need(IsText(), "String");
+    NeedSlot();
+    void* string = Handle();
+    SvcCtx->Check(SvcCtx->API.OCIStringAssignText(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), bytes.data(),
+                                                  uint32_t(bytes.size()), &string));
+    Store<void*>(Slot, string);
+    Finish();
+}
+
+void TOraPlace::SetBytes(TByteView value) const { AssignString(value); }
+
+void TOraPlace::SetText(std::string_view value) const {
+    if (Type() == fdtIntervalYM || Type() == fdtIntervalDS) {
+        TOCIInterval interval(Type() == fdtIntervalYM ? itYearToMonth : itDayToSecond);
+        interval.FromText(value);
+        return SetInterval(interval);
+    }
+    Need(IsText(), "String");
+    if (IsRaw()) { return AssignString(HexToBytes(value)); }
+    TOCIText text(value, SvcCtx->Environment->Unicode);
+    AssignString({static_cast<const uint8_t*>(text.Data()), text.Size()});
+}
+
+void TOraPlace::SetTimeStamp(const TOCIDateTime& value) const {
+    Need(Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ, "TimeStamp");
+    NeedSlot();
+    int year, month, day, hour, minute, second;
+    uint32_t nanoseconds;
+    value.GetDate(year, month, day);
+    value.GetTime(hour, minute, second, nanoseconds);
+    std::string zone;
+    if (Type() == fdtTimeStampTZ) {
+        int zoneHour = 0, zoneMinute = 0;
+        value.GetZoneOffsetOrLocal(zoneHour, zoneMinute);
+        zone = Format("%s%d:%d", zoneHour < 0 || zoneMinute < 0 ? "-" : "+", std::abs(zoneHour), std::abs(zoneMinute));
+    }
+    TOCIText text(zone, SvcCtx->Environment->Unicode);
+    SvcCtx->Check(SvcCtx->API.OCIDateTimeConstruct(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), Handle(), int16_t(year),
+                                                   uint8_t(month), uint8_t(day), uint8_t(hour), uint8_t(minute),
+                                                   uint8_t(second), nanoseconds, text.Data(), text.Size()));
+    Finish();
+}
+
+void TOraPlace::SetInterval(const TOCIInterval& value) const {
+    const bool months = Type() == fdtIntervalYM;
+    Need(months || Type() == fdtIntervalDS, "Interval");
+    NeedSlot();
+    const TOciTable& api = SvcCtx->API;
+    void *env = SvcCtx->EnvHandle(), *err = SvcCtx->ErrorHandle();
+    if (months) {
+        int32_t year, month;
+        value.GetYearMonth(year, month);
+        SvcCtx->Check(api.OCIIntervalSetYearMonth(env, err, year, month, Handle()));
+    } else {
+        int32_t day, hour, minute, second, nanoseconds;
+        value.GetDaySecond(day, hour, minute, second, nanoseconds);
+        SvcCtx->Check(api.OCIIntervalSetDaySecond(env, err, day, hour, minute, second, nanoseconds, Handle()));
+    }
+    Finish();
+}
+
+void TOraPlace::CopyFrom(const TOraPlace& source) const {
+    NeedSlot();
+    if (IsText()) return AssignString(source.AsBytes());
+    if (Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ) return SetTimeStamp(source.AsTimeStamp());
+    if (Type() == fdtIntervalYM || Type() == fdtIntervalDS) return SetInterval(source.AsInterval());
+    std::memcpy(Slot, source.Slot, Attribute->DataSize);
+    Finish();
+}
+
+}  // namespace lumaris

@@ -1,0 +1,98 @@
+#include "oracle/objects/Reference.h"
+
+namespace lumaris {
+
+void TOraRef::Unpin() {
+    FreeChildren();
+    target_ = nullptr;
+    isInvalid_ = false;
+}
+
+void TOraRef::SetOCIRef(void* ref) {
+    if (ref != GetOCIRef()) AttachInstance(ref);
+}
+
+void TOraRef::FreeObject() {
+    Unpin();
+    TOraObject::FreeObject();
+}
+
+void TOraRef::AllocObject() {
+    CheckType();
+    if (IsChild() || instance_) return;
+    instance_ = NewInstance(*OraType(), tcReference);
+    ownsInstance_ = true;
+}
+
+bool TOraRef::GetIsNull() const {
+    void* ref = isInvalid_ ? nullptr : GetOCIRef();
+    if (!ref || API().OCIRefIsNull(Env(), ref)) return true;
+    return IsChild() && OwnPlace(ToRead).IsNull;
+}
+
+void TOraRef::SetIsNull(bool isNull) {
+    if (!isNull || !GetOCIRef()) return;
+    Unpin();
+    if (IsChild()) return SetNullAt(OwnPlace(ToRead), true);
+    FreeObject();
+}
+
+void TOraRef::BeforeBind(const TSvcCtxRef& svcCtx) {
+    if (!SvcCtx()) SetSvcCtx(svcCtx);
+    CheckType();
+    if (IsChild()) instance_ = GetOCIRef();
+    bound_ = instance_;
+}
+
+void TOraRef::Pin() {
+    if (target_) throw EAssertionFailed("The object is fetched already");
+    if (GetIsNull()) throw EError("OCIRef is not assigned");
+    constexpr int32_t latest = 3, noLock = 1;
+    void* ref = GetOCIRef();
+    int32_t status = IsDirect(*SvcCtx())
+                         ? API().OCIObjectPin2(Env(), SvcCtx()->Handle(), Err(), ref, nullptr, latest, DurationSession,
+                                               noLock, &target_)
+                         : API().OCIObjectPin(Env(), Err(), ref, nullptr, latest, DurationSession, noLock, &target_);
+    isInvalid_ = status != oci::Success || !target_;
+    if (isInvalid_) target_ = nullptr;
+}
+
+TOraPlace TOraRef::AttributesPlace(TAccess) const {
+    auto* self = const_cast<TOraRef*>(this);
+    if (!target_ && !GetIsNull()) self->Pin();
+    TOraPlace place;
+    place.SvcCtx = SvcCtx().get();
+    if (!target_) return place;
+    void* indicators = nullptr;
+    Check(API().OCIObjectGetInd(Env(), Err(), target_, &indicators));
+    place.Slot = reinterpret_cast<uint8_t*>(&self->target_);
+    place.Indicator = static_cast<int16_t*>(indicators);
+    place.IsNull = Load<int16_t>(indicators) != 0;
+    return place;
+}
+
+void TOraRef::Assign(TOraObject& source) {
+    auto* ref = dynamic_cast<TOraRef*>(&source);
+    if (!ref) return TOraObject::Assign(source);
+    if (ref == this) return;
+    if (ref->GetIsNull()) return SetIsNull(true);
+    Unpin();
+    if (!IsDirect(*SvcCtx())) {
+        void* copy = nullptr;
+        Check(API().OCIRefAssign(Env(), Err(), ref->GetOCIRef(), &copy));
+        return AttachInstance(copy);
+    }
+    AllocObject();
+    Check(API().OCIObjectCopy(Env(), Err(), SvcCtx()->Handle(), ref->GetOCIRef(), nullptr, GetOCIRef(), nullptr,
+                              OraType()->Descriptor, DurationSession, 0));
+}
+
+std::string TOraRef::GetAsHex() const {
+    if (!GetOCIRef()) return "";
+    char text[1000];
+    uint32_t size = sizeof text;
+    Check(API().OCIRefToHex(Env(), Err(), GetOCIRef(), text, &size));
+    return std::string(text, std::min<size_t>(size, sizeof text));
+}
+
+}  // namespace lumaris

@@ -1,0 +1,41 @@
+// References to objects that stand in tables of their own.
+#pragma once
+
+#include "oracle/objects/Object.h"
+
+namespace lumaris {
+
+// A REF. The attributes are those of the object that it leads to, which is fetched when the
+// first of them is asked for. A REF whose object is gone is NULL from then on.
+class TOraRef final : public TOraObject {
+public:
+    using TOraObject::TOraObject;
+
+    void* GetOCIRef() const { return GetInstance(); }
+    void SetOCIRef(void* ref);  // owned by somebody else
+    // Fetches the object. Raises "OCIRef is not assigned" for a NULL; a failure makes it NULL.
+    void Pin();
+    bool IsPinned() const { return target_; }
+    std::string GetAsHex() const;  // client libraries only; "" for NULL
+
+    void AllocObject() override;  // a REF that leads nowhere
+    void FreeObject() override;
+    bool GetIsNull() const override;
+    void SetIsNull(bool isNull) override;  // only true has an effect
+    void Assign(TOraObject& source) override;
+    void BeforeBind(const TSvcCtxRef& svcCtx) override;
+    void AfterRun() override { Unpin(), OwnNewInstance(); }
+
+protected:
+    TOraPlace AttributesPlace(TAccess access) const override;
+    void WriteChildren() override {}
+    void ReadChildren() override { Unpin(); }
+
+private:
+    void Unpin();
+
+    void* target_ = nullptr;  // belongs to the REF, or to a client's cache
+    bool isInvalid_ = false;
+};
+
+}  // namespace lumaris

@@ -1,0 +1,221 @@
+#include "oracle/objects/Xml.h"
+
+namespace lumaris {
+
+using namespace oci;
+
+namespace {
+
+enum : uint8_t { FromText = 1, FromClob = 2 };
+constexpr size_t LongestText = 4000;  // bytes; longer documents travel as CLOBs
+
+}  // namespace
+
+void TOraXML::CheckType() {
+    if (!OraType() && SvcCtx()) SetObjectType(TOraType::Get(SvcCtx(), "SYS.XMLTYPE"));
+    TOraObject::CheckType();
+    if (OraType()->DataType != fdtXML) throw EError("Type of object must be XML");
+}
+
+// ---------------------------------------------------------------- text
+
+std::string TOraXML::GetAsString() {
+    if (state_ == Unread) ReadXML();
+    return text_;
+}
+
+void TOraXML::SetAsString(std::string_view text) {
+    if (!IsChild()) FreeObject();
+    text_ = text;
+    state_ = Set;
+}
+
+TVariant TOraXML::GetAsVariant() {
+    if (GetIsNull()) return TNull{};
+    return GetAsString();
+}
+
+bool TOraXML::GetIsNull() const { return state_ == Unread ? TOraObject::GetIsNull() : text_.empty(); }
+
+void TOraXML::SetIsNull(bool) {
+    SetAsString({});
+    if (IsChild()) SetNullAt(OwnPlace(ToRead), true);
+}
+
+void TOraXML::Assign(TOraObject& source) {
+    auto* document = dynamic_cast<TOraXML*>(&source);
+    if (!document) throw EError("Type of object must be XML");
+    if (document != this) SetAsString(document->GetAsString());
+}
+
+void TOraXML::TakeInstance(void* instance) {
+    TOraObject::TakeInstance(instance);
+    state_ = Unread;
+}
+
+void TOraXML::FreeObject() {
+    TOraObject::FreeObject();
+    text_.clear();
+    state_ = Unread;
+}
+
+void TOraXML::ReadXML() {
+    text_.clear();
+    void* instance = GetInstance();
+    if (instance && !TOraObject::GetIsNull()) {
+        constexpr int64_t pieceSize = 65502;
+        auto lock = SvcCtx()->Lock();
+        void* stream = nullptr;
+        Check(API().OCIDescriptorAlloc(Env(), &stream, DescriptorXmlStream, 0, nullptr));
+        struct TClose {
+            const TOraXML& Owner;
+            void operator()(void* s) const {
+                Owner.API().OCIPStreamClose(Owner.Err(), s);
+                Owner.API().OCIDescriptorFree(s, DescriptorXmlStream);
+            }
+        };
+        std::unique_ptr<void, TClose> owner(stream, TClose{*this});
+        Check(API().OCIPStreamFromXMLType(Err(), stream, instance, 0));
+        std::string bytes;
+        for (int64_t size = pieceSize; size > 0;) {
+            const size_t used = bytes.size();
+            bytes.resize(used + pieceSize);
+            size = pieceSize;
+            Check(API().OCIPStreamRead(Err(), stream, bytes.data() + used, &size, 0));
+            bytes.resize(used + size_t(size));
+        }
+        text_ = TextFromOCI(bytes.data(), bytes.size(), SvcCtx()->Environment->Unicode);
+    }
+    state_ = Read;
+}
+
+// ---------------------------------------------------------------- instances
+
+// A document on the server, made of the text.
+void* TOraXML::BuildInstance() {
+    CheckType();
+    auto lock = SvcCtx()->Lock();
+    const bool unicode = SvcCtx()->Environment->Unicode;
+    void* instance = nullptr;
+    if (text_.empty()) {
+        Check(API().OCIXMLTypeNew(SvcCtx()->Handle(), Err(), DurationSession, nullptr, 0, nullptr, 0, &instance));
+        return instance;
+    }
+    TOCIText text(text_, unicode);
+    if (text.Size() <= LongestText && text_.size() <= LongestText) {
+        void* string = nullptr;
+        Check(API().OCIObjectNew(Env(), Err(), SvcCtx()->Handle(), tcString, nullptr, nullptr, DurationSession, true,
+                                 &string));
+        auto free = [this](void* s) { FreeInstance(s); };
+        std::unique_ptr<void, decltype(free)> owner(string, free);
+        Check(API().OCIStringAssignText(Env(), Err(), text.Data(), text.Size(), &string));
+        Check(
+            API().OCIXMLTypeCreateFromSrc(SvcCtx()->Handle(), Err(), DurationSession, FromText, string, 0, &instance));
+    } else {
+        auto clob = MakeRef<TOraLob>(SvcCtx(), ltClob, unicode);
+        clob->CreateTemporary();
+        clob->SetAsString(text_);
+        clob->WriteLob();
+        Check(API().OCIXMLTypeCreateFromSrc(SvcCtx()->Handle(), Err(), DurationSession, FromClob,
+                                            clob->GetOCILobLocator(), 0, &instance));
+    }
+    return instance;
+}
+
+void TOraXML::AllocObject() {
+    CheckType();
+    if (IsChild() || instance_) return;
+    instance_ = BuildInstance();
+    ownsInstance_ = true;
+    state_ = Read;
+}
+
+// As a part of another value it has an instance there, which takes the new document.
+void TOraXML::WriteChildren() {
+    if (!IsChild() || state_ != Set) return;
+    const bool isNull = text_.empty();
+    TOraPlace place = OwnPlace(isNull ? ToRead : ToSet);
+    if (isNull) return SetNullAt(place, true);
+    void* document = BuildInstance();
+    auto free = [this](void* d) { FreeInstance(d); };
+    std::unique_ptr<void, decltype(free)> owner(document, free);
+    Check(API().OCIObjectCopy(Env(), Err(), SvcCtx()->Handle(), document, nullptr, place.Handle(), nullptr,
+                              OraType()->Descriptor, DurationSession, 0));
+    state_ = Read;
+}
+
+void TOraXML::LoadFromLob(TOraLob& clob) {
+    FreeObject();
+    CheckType();
+    auto lock = SvcCtx()->Lock();
+    void* instance = nullptr;
+    Check(API().OCIXMLTypeCreateFromSrc(SvcCtx()->Handle(), Err(), DurationSession, FromClob, clob.GetOCILobLocator(),
+                                        0, &instance));
+    TakeInstance(instance);
+    ReadXML();
+}
+
+// ---------------------------------------------------------------- operations
+
+void TOraXML::TakeResult(TOraXML& target, void* instance) {
+    target.SetSvcCtx(SvcCtx());
+    target.TakeInstance(instance);
+}
+
+void TOraXML::Extract(TOraXML& target, std::string_view xpath, std::string_view namespaces) {
+    AllocObject();
+    if (GetIsNull()) return target.SetIsNull(true);
+    const bool unicode = SvcCtx()->Environment->Unicode;
+    TOCIText path(xpath, unicode), map(namespaces, unicode);
+    void* result = nullptr;
+    Check(API().OCIXMLTypeExtract(Err(), instance_, DurationSession, path.Data(), path.Size(), map.Data(), map.Size(),
+                                  &result));
+    TakeResult(target, result);
+}
+
+void TOraXML::Transform(TOraXML& stylesheet, TOraXML& target) {
+    AllocObject();
+    if (GetIsNull()) return target.SetIsNull(true);
+    stylesheet.AllocObject();
+    void* result = nullptr;
+    Check(API().OCIXMLTypeTransform(Err(), DurationSession, instance_, stylesheet.GetInstance(), &result));
+    TakeResult(target, result);
+}
+
+bool TOraXML::Exists(std::string_view xpath, std::string_view namespaces) {
+    AllocObject();
+    const bool unicode = SvcCtx()->Environment->Unicode;
+    TOCIText path(xpath, unicode), map(namespaces, unicode);
+    uint32_t exists = 0;
+    Check(API().OCIXMLTypeExists(Err(), instance_, path.Data(), path.Size(), map.Data(), map.Size(), &exists));
+    return exists;
+}
+
+bool TOraXML::Validate(std::string_view schemaUrl) {
+    AllocObject();
+    TOCIText url(schemaUrl, SvcCtx()->Environment->Unicode);
+    uint32_t valid = 0;
+    Check(API().OCIXMLTypeValidate(Err(), instance_, url.Data(), url.Size(), &valid));
+    return valid;
+}
+
+bool TOraXML::IsSchemaBased() {
+    AllocObject();
+    uint32_t result = 0;
+    Check(API().OCIXMLTypeIsSchemaBased(Err(), instance_, &result));
+    return result;
+}
+
+void TOraXML::GetSchema(TOraXML& schema, std::string& url, std::string& rootElement) {
+    AllocObject();
+    if (GetIsNull()) return schema.SetIsNull(true);
+    void *result = nullptr, *urlText = nullptr, *rootText = nullptr;
+    uint32_t urlSize = 0, rootSize = 0;
+    Check(API().OCIXMLTypeGetSchema(Err(), instance_, &result, &urlText, &urlSize, &rootText, &rootSize));
+    const bool unicode = SvcCtx()->Environment->Unicode;
+    url = TextFromOCI(urlText, urlSize, unicode);
+    rootElement = TextFromOCI(rootText, rootSize, unicode);
+    TakeResult(schema, result);
+}
+
+}  // namespace lumaris

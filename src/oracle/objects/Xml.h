@@ -1,0 +1,59 @@
+// XMLTYPE values.
+#pragma once
+
+#include "oracle/objects/Object.h"
+
+namespace lumaris {
+
+// A document as text. It is read from the server when somebody asks for it, and a new one is
+// built there when the value is sent. An empty text is NULL.
+class TOraXML final : public TOraObject {
+public:
+    using TOraObject::TOraObject;
+
+    std::string GetAsString();
+    std::u16string GetAsWideString() { return Utf8ToUtf16(GetAsString()); }
+    void SetAsString(std::string_view text);
+    void SetAsWideString(std::u16string_view text) { SetAsString(Utf16ToUtf8(text)); }
+    TVariant GetAsVariant() override;
+    void SetAsVariant(const TVariant& value) override { SetAsString(value.AsText()); }
+
+    void ReadXML();                   // again, from the instance
+    void LoadFromLob(TOraLob& clob);  // of a text on the server
+
+    void CheckType() override;  // without a type it is SYS.XMLTYPE
+    void AllocObject() override;
+    void FreeObject() override;
+    bool GetIsNull() const override;
+    void SetIsNull(bool) override;  // null either way
+    void Assign(TOraObject& source) override;
+    void TakeInstance(void* instance) override;
+    void AfterRun() override { state_ = Unread; }
+
+    // What the server's own document can do, by way of a client library; direct sessions raise
+    // "OCI function is not linked". Namespaces are a map such as xmlns:a="urn:a".
+    void Extract(TOraXML& target, std::string_view xpath, std::string_view namespaces = {});
+    void Transform(TOraXML& stylesheet, TOraXML& target);
+    bool Exists(std::string_view xpath, std::string_view namespaces = {});
+    bool Validate(std::string_view schemaUrl);
+    bool IsSchemaBased();
+    void GetSchema(TOraXML& schema, std::string& url, std::string& rootElement);
+
+protected:
+    void WriteChildren() override;
+    void ReadChildren() override { state_ = Unread; }
+
+private:
+    void* BuildInstance();
+    void TakeResult(TOraXML& target, void* instance);
+
+    enum TState : uint8_t {
+        Unread,  // the instance knows
+        Read,    // both are the same
+        Set,     // the text is newer
+    };
+    TState state_ = Unread;
+    std::string text_;
+};
+
+}  // namespace lumaris

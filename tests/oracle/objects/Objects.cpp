@@ -1,0 +1,422 @@
+// Structured values as C++ programs use them, down to the stand-in database: it reads every
+// image to its last byte and tells in words what it has understood.
+#include <gtest/gtest.h>
+
+#include "../../server/StandIn.h"
+#include "oracle/Connection.h"
+#include "oracle/RecordSet.h"
+#include "oracle/objects/AnyData.h"
+#include "oracle/objects/Collection.h"
+#include "oracle/objects/Reference.h"
+#include "oracle/objects/Xml.h"
+#include "oranet/DirectApi.h"
+
+namespace lumaris {
+namespace {
+
+struct TSetup {
+    const char* Name;
+    bool Unicode;
+    std::vector<std::string> Options;
+};
+
+struct OraObjects : testing::TestWithParam<TSetup> {
+    TStandIn Server{GetParam().Options};
+    TOCIConnection Connection;
+
+    OraObjects() {
+        SetDirectTable(&DirectTable());
+        OpenObjectRoom();
+        Connection.Direct = true;
+        Connection.Server = Server.Address();
+        Connection.Username = Server.User();
+        Connection.Password = Server.Password();
+        Connection.UnicodeEnvironment = Connection.UseUnicode = GetParam().Unicode;
+        Connection.Connect();
+        for (const char* sql :
+             {"create type addr as object (street varchar2(40), no number(5), since date)",
+              "create type phones as varray(3) of varchar2(20)", "create type addrs as table of addr",
+              "create type numbers as table of number", "create type grid as table of numbers",
+              "create type everything as object (c char(3), v varchar2(300), n nvarchar2(20), i integer, "
+              "d number(10,2), f binary_float, g binary_double, r raw(300), t date, ts timestamp, tz timestamp with "
+              "time "
+              "zone, ym interval year to month, ds interval day to second, l clob, b blob)",
+              "create type person as object (name varchar2(20), home addr, tel phones, old addrs, boss ref person, "
+              "doc xmltype, a sys.anydata, note clob) not final",
+              "create type team as object (lead person, size_ number(5))", "create table t(id number, v person)"})
+            Run(sql);
+    }
+    ~OraObjects() override {
+        Connection.Disconnect();
+        SetObjectRoom(nullptr);
+        SetDirectTable(nullptr);
+    }
+
+    void Run(const std::string& sql) { Connection.ExecuteInternalSQL(sql); }
+    struct TQuery {
+        TOCIRecordSet Rows;
+        TQuery(TOCIConnection& connection, const std::string& sql) {
+            Rows.SetConnection(&connection);
+            Rows.SetSQL(sql);
+            Rows.Open();
+            Rows.GetNextRecord();
+        }
+        template <class T>
+        T& Value(size_t column = 0) {
+            return dynamic_cast<T&>(*SlotObject(Rows.FieldDescs()[column].Value(Rows.CurrentRecord())));
+        }
+    };
+    std::string Ask(const std::string& sql) {
+        TQuery query(Connection, sql);
+        return query.Rows.GetFieldAsVariant(query.Rows.FieldDescs()[0], query.Rows.CurrentRecord()).AsText();
+    }
+    // Runs a statement with the value as its only parameter.
+    void Send(const std::string& sql, TOraObject& value, TParamDirection direction = pdInput) {
+        TOCICommand command;
+        command.SetConnection(&Connection);
+        command.SetSQL(sql);
+        auto& param = static_cast<TOraParamDesc&>(command.Params()[0]);
+        value.CheckType();
+        param.SetDataType(dynamic_cast<TOraRef*>(&value) ? uint16_t(fdtReference) : value.OraType()->DataType);
+        param.SetParamType(direction);
+        param.SetItemObject(0, TRef<TSharedObject>(&value));
+        command.Execute();
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(, OraObjects,
+                         testing::Values(TSetup{"Utf8", false, {}}, TSetup{"Utf16", true, {}},
+                                         TSetup{"Release11", false, {"--level", "11"}}),
+                         [](auto& info) { return info.param.Name; });
+
+TEST_P(OraObjects, EveryAttributeIsReadChangedAndWrittenBack) {
+    Run("create table e(id number, v everything)");
+    Run("insert into e values (1, everything('ab', 'caf\xC3\xA9', n'\xE4\xBD\xA0', 7, -12.5, 1.5, -0.1, "
+        "hextoraw('00FF'), "
+        "date '2024-02-29', timestamp '2024-02-29 12:30:45.123456', timestamp '2024-02-29 12:30:45.5 -02:30', "
+        "interval '3-4' year to month, interval '5 06:07:08.9' day to second, 'text', hextoraw('0102')))");
+    TQuery query(Connection, "select v from e");
+    auto& v = query.Value<TOraObject>();
+    EXPECT_FALSE(v.GetIsNull());
+    EXPECT_EQ(v.GetAttrAsString("C"), "ab ");
+    EXPECT_EQ(v.GetAttrAsString("v"), "caf\xC3\xA9");
+    EXPECT_EQ(v.GetAttrAsString("n"), "\xE4\xBD\xA0");
+    EXPECT_EQ(v.GetAttrAsInteger("i"), 7);
+    EXPECT_EQ(v.GetAttrAsFloat("d"), -12.5);
+    EXPECT_EQ(v.GetAttrAsFloat("f"), 1.5);
+    EXPECT_EQ(v.GetAttrAsFloat("g"), -0.1);
+    EXPECT_EQ(v.GetAttrAsString("r"), "00FF");
+    EXPECT_EQ(ToSQLTimeStamp(v.GetAttrAsDateTime("t")).Day, 29);
+    EXPECT_EQ(v.GetAttrAsTimeStamp("tz").GetTimeZoneName(), "-02:30");
+    EXPECT_EQ(v.GetAttrAsString("ds"), "+05 06:07:08.900000");
+    EXPECT_EQ(v.GetAttrAsLob("l").GetAsString(), "text");
+    EXPECT_EQ(v.GetAttrAsLob("b").GetAsBytes(), (TBytes{1, 2}));
+
+    v.SetAttrAsString("v", "na\xC3\xAFve");
+    v.SetAttrAsString("n", "\xE2\x82\xAC");
+    v.SetAttrAsLargeInt("i", 123456789012);
+    v.SetAttrAsFloat("d", 0.25);
+    v.SetAttrAsFloat("f", -2);
+    v.SetAttrAsString("r", "0A");
+    v.SetAttrAsDateTime("t", ToDateTime({2000, 1, 2, 3, 4, 5, 0}));
+    TOCIDateTime zoned(dtTimeStampTZ);
+    zoned.Construct(1999, 12, 31, 23, 0, 0, 0, "+14:00");
+    v.SetAttrAsTimeStamp("tz", zoned);
+    v.SetAttrAsString("ym", "-1-2");
+    v.GetAttrAsLob("l").SetAsString("longer \xE2\x82\xAC");
+    v.GetAttrAsLob("b").SetAsBytes(TBytes(5000, 7));
+    v.SetAttrIsNull("g", true);
+    Send("insert into e values (2, :v)", v);
+    std::string text = Ask("select object_text(v) from e where id = 2");
+    EXPECT_EQ(
+        text.substr(0, text.find("0707")),
+        "EVERYTHING('ab ', 'na\xC3\xAFve', '\xE2\x82\xAC', 123456789012, 0.25, -2.0, NULL, 0A, 2000-01-02 03:04:05, "
+        "2024-02-29 12:30:45.123456, 1999-12-31 23:00:00+14:00, -14 months, 5 days, 6:07:08.900000, "
+        "'longer \xE2\x82\xAC', ");
+    TQuery again(Connection, "select v from e where id = 2");
+    EXPECT_EQ(again.Value<TOraObject>().GetAttrAsLob("b").GetSize(), 5000u);
+    EXPECT_THROW(again.Value<TOraObject>().GetAttrAsInteger("i"), EConvertError);
+}
+
+TEST_P(OraObjects, StructuresAreReachedByPath) {
+    Run("insert into t values (1, person('Ann', addr('Main', 5, null), phones('1','2'), addrs(addr('Old',1,null), "
+        "null), "
+        "new_ref(person('Bob', addr('Hill', 9, null), null, null, null, null, null, null)), "
+        "xmltype('<a>\xE2\x82\xAC</a>'), "
+        "sys.anydata.convertnumber(42), 'text'))");
+    TQuery query(Connection, "select v from t");
+    auto& v = query.Value<TOraObject>();
+    EXPECT_EQ(v.GetAttrAsString("home.street"), "Main");
+    EXPECT_EQ(v.GetAttrAsString("TEL[1]"), "2");
+    EXPECT_EQ(v.GetAttrAsString("old[0].street"), "Old");
+    EXPECT_TRUE(v.GetAttrIsNull("old[1]"));
+    EXPECT_TRUE(v.GetAttrIsNull("old[7].street"));
+    EXPECT_EQ(v.GetAttrAsInteger("old[7].no"), 0);
+    EXPECT_EQ(v.GetAttrAsArray("old").GetSize(), 2);
+    EXPECT_EQ(v.GetAttrAsRef("boss").GetAttrAsString("home.street"), "Hill");
+    EXPECT_EQ(dynamic_cast<TOraXML&>(v.GetAttrAsObject("doc")).GetAsString(), "<a>\xE2\x82\xAC</a>");
+    EXPECT_EQ(dynamic_cast<TOraAnyData&>(v.GetAttrAsObject("a")).GetAsVariant(), TVariant(42.0));
+    EXPECT_THROW(v.GetAttrAsString("nobody"), EError);
+    EXPECT_THROW(v.GetAttrAsString("tel[x]"), EError);
+    EXPECT_THROW(v.GetAttrAsArray("home"), EConvertError);
+    EXPECT_THROW(v.GetAttrAsFloat("name"), EConvertError);
+
+    v.SetAttrAsString("home.street", "New");
+    v.SetAttrAsString("tel[2]", "3");
+    v.SetAttrAsInteger("old[3].no", 77);
+    dynamic_cast<TOraXML&>(v.GetAttrAsObject("doc")).SetAsString("<b/>");
+    dynamic_cast<TOraAnyData&>(v.GetAttrAsObject("a")).SetAsString("any");
+    v.GetAttrAsRef("boss").SetIsNull(true);
+    v.GetAttrAsObject("home").SetAttrAsInteger("no", 6);
+    EXPECT_THROW(v.SetAttrAsString("tel[3]", "4"), EOraError);  // there is room for three
+    Send("insert into t values (2, :v)", v);
+    EXPECT_EQ(Ask("select object_text(v) from t where id = 2"),
+              "PERSON('Ann', ADDR('New', 6, NULL), PHONES('1', '2', '3'), ADDRS(ADDR('Old', 1, NULL), NULL, NULL, "
+              "ADDR(NULL, 77, NULL)), NULL, XMLTYPE(<b/>), ANYDATA('any'), 'text')");
+}
+
+TEST_P(OraObjects, ANewObjectIsNullUntilAnAttributeIsSet) {
+    auto v = MakeRef<TOraObject>(Connection.SvcCtx());
+    EXPECT_THROW(v->AllocObject(), EError);
+    v->AllocObject("scott.Team");
+    EXPECT_TRUE(v->GetIsNull());
+    Send("insert into t select 3, person(null,null,null,null,null,null,null,null) from dual where :v is null", *v);
+    EXPECT_EQ(Ask("select count(*) from t"), "1");
+    v->SetAttrAsString("lead.home.street", "Here");
+    EXPECT_FALSE(v->GetIsNull());
+    EXPECT_FALSE(v->GetAttrIsNull("lead.home"));
+    Run("create table teams(v team)");
+    Send("insert into teams values (:v)", *v);
+    EXPECT_EQ(Ask("select object_text(v) from teams"),
+              "TEAM(PERSON(NULL, ADDR('Here', NULL, NULL), NULL, NULL, NULL, NULL, NULL, NULL), NULL)");
+
+    // The first attribute made NULL is gone, although its own parts are still there.
+    v->GetAttrAsObject("lead").SetIsNull(true);
+    v->SetAttrAsInteger("size_", 1);
+    Send("update teams set v = :v", *v);
+    EXPECT_EQ(Ask("select object_text(v) from teams"), "TEAM(NULL, 1)");
+
+    auto copy = MakeRef<TOraObject>(Connection.SvcCtx(), TRef<TOraType>(v->OraType()));
+    copy->Assign(*v);
+    EXPECT_EQ(copy->GetAttrAsInteger("size_"), 1);
+    // Into and out of the middle of others.
+    auto home = MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "ADDR"));
+    home->SetAttrAsString("street", "There");
+    copy->GetAttrAsObject("lead.home").Assign(*home);
+    EXPECT_EQ(copy->GetAttrAsString("lead.home.street"), "There");
+    copy->SetAttrAsInteger("lead.home.no", 3);
+    home->Assign(copy->GetAttrAsObject("lead.home"));
+    EXPECT_EQ(home->GetAttrAsInteger("no"), 3);
+}
+
+TEST_P(OraObjects, CollectionsTakeElementsOfEveryKind) {
+    auto make = [&](const char* type) {
+        return MakeRef<TOraNestTable>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), type));
+    };
+    auto numbers = make("numbers");
+    EXPECT_EQ(numbers->AppendItem(), 0);
+    numbers->SetItemAsInteger(0, 1);
+    numbers->SetItemAsFloat(3, 7.5);
+    EXPECT_EQ(numbers->GetSize(), 4);
+    EXPECT_TRUE(numbers->GetItemIsNull(2));
+    EXPECT_EQ(numbers->GetItemAsFloat(3), 7.5);
+    EXPECT_EQ(numbers->GetItemAsInteger(9), 0);
+    EXPECT_FALSE(numbers->GetItemExists(9));
+    EXPECT_EQ(numbers->GetSize(), 4);
+    numbers->DeleteItem(1);
+    EXPECT_EQ(numbers->GetItemAsFloat(2), 7.5);
+    numbers->SetSize(3);
+    EXPECT_THROW(numbers->SetSize(-1), EOraError);
+    EXPECT_THROW(numbers->GetItemAsObject(0), EConvertError);
+    EXPECT_THROW(numbers->GetMaxSize(), EError);
+
+    auto grid = make("grid");
+    grid->GetItemAsArray(1).Assign(*numbers);
+    grid->GetItemAsArray(0).SetItemAsInteger(0, 5);
+    EXPECT_EQ(&grid->GetItemAsArray(1), &grid->GetItemAsArray(1));
+    EXPECT_THROW(grid->AppendItem(), EError);
+    Run("create table g(v grid)");
+    Send("insert into g values (:v)", *grid);
+    EXPECT_EQ(Ask("select object_text(v) from g"), "GRID(NUMBERS(5), NUMBERS(1, NULL, 7.5))");
+
+    auto addresses = make("addrs");
+    addresses->GetItemAsObject(1).SetAttrAsString("street", "Main");
+    addresses->SetItemIsNull(0, true);
+    addresses->SetItem(2, addresses->GetItemAsObject(1));
+    EXPECT_EQ(addresses->GetItemAsObject(2).GetAttrAsString("street"), "Main");
+    addresses->Clear();
+    EXPECT_EQ(addresses->GetSize(), 0);
+
+    auto phones = MakeRef<TOraNestTable>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "phones"));
+    EXPECT_THROW(phones->GetSize(), EError);  // a VARRAY is no table
+}
+
+TEST_P(OraObjects, DocumentsOfAnyLengthTravelAsText) {
+    Run("create table x(id number, d xmltype)");
+    auto document = MakeRef<TOraXML>(Connection.SvcCtx());
+    int id = 0;
+    for (size_t length : {0, 10, 1300, 1400, 2100, 70000}) {
+        std::string text = length ? "<a>" : "";
+        for (size_t i = 0; i < length; ++i) text += "\xE4\xBD\xA0";
+        if (length) text += "</a>";
+        document->SetAsString(text);
+        Send("insert into x values (" + std::to_string(++id) + ", :v)", *document);
+        TQuery query(Connection, "select d from x where id = " + std::to_string(id));
+        auto& back = query.Value<TOraXML>();
+        EXPECT_EQ(back.GetIsNull(), length == 0);
+        EXPECT_EQ(back.GetAsString(), text);
+    }
+    document->SetAsString("no document");
+    EXPECT_THROW(Send("insert into x values (1, :v)", *document), EOraError);
+    document->SetAsString("<a/>");
+    auto target = MakeRef<TOraXML>(Connection.SvcCtx());
+    for (auto operation : std::initializer_list<std::function<void()>>{
+             [&] { document->Extract(*target, "/a"); }, [&] { document->Transform(*document, *target); },
+             [&] { document->Exists("/a"); }, [&] { document->Validate("x"); }, [&] { document->IsSchemaBased(); }}) {
+        try {
+            operation();
+            ADD_FAILURE();
+        } catch (const EError& e) { EXPECT_STREQ(e.what(), "OCI function is not linked"); }
+    }
+}
+
+TEST_P(OraObjects, AnyDataTakesValuesOfEveryKind) {
+    Run("create table a(id number, v sys.anydata)");
+    auto any = MakeRef<TOraAnyData>(Connection.SvcCtx());
+    EXPECT_TRUE(any->GetAsVariant().IsNull());
+    auto expect = [&](const std::string& text) {
+        Run("delete from a");
+        Send("insert into a values (1, :v)", *any);
+        EXPECT_EQ(Ask("select object_text(v) from a"), text);
+    };
+    any->SetAsLargeInt(int64_t(1) << 40);
+    expect("ANYDATA(1099511627776)");
+    EXPECT_EQ(any->GetAsLargeInt(), int64_t(1) << 40);
+    any->SetAsVariant("caf\xC3\xA9");
+    expect("ANYDATA('caf\xC3\xA9')");
+    EXPECT_EQ(any->GetAsVariant(), TVariant("caf\xC3\xA9"));
+    any->SetAsDateTime(ToDateTime({2024, 2, 29, 1, 2, 3, 0}));
+    expect("ANYDATA(2024-02-29 01:02:03)");
+    TOCIInterval interval(itDayToSecond);
+    interval.FromText("1 02:03:04.5");
+    any->SetAsInterval(interval);
+    expect("ANYDATA(1 day, 2:03:04.500000)");
+    EXPECT_THROW(any->SetAsVariant(true), EConvertError);
+
+    auto home = MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "ADDR"));
+    home->SetAttrAsString("street", "Main");
+    any->SetAsOraObject(*home);
+    expect("ANYDATA(ADDR('Main', NULL, NULL))");
+    TQuery query(Connection, "select v from a");
+    auto& back = query.Value<TOraAnyData>();
+    EXPECT_EQ(back.GetValueType(), fdtObject);
+    EXPECT_EQ(back.GetAsOraObject().GetAttrAsString("street"), "Main");
+    EXPECT_THROW(back.GetAsOraArray(), EConvertError);
+    back.GetAsOraObject().SetAttrAsInteger("no", 4);
+    any->Assign(back);
+    EXPECT_EQ(any->GetAsOraObject().GetAttrAsInteger("no"), 4);
+    Send("update a set v = :v", back);
+    EXPECT_EQ(Ask("select object_text(v) from a"), "ANYDATA(ADDR('Main', 4, NULL))");
+    any->SetIsNull(true);
+    EXPECT_TRUE(any->GetIsNull());
+}
+
+TEST_P(OraObjects, RefsLeadToObjectsAndTravel) {
+    Run("create table r(v ref addr)");
+    Run("insert into r values (new_ref(addr('Main', 5, null)))");
+    Run("insert into r values (null)");
+    TQuery query(Connection, "select v from r");
+    auto& ref = query.Value<TOraRef>();
+    EXPECT_FALSE(ref.IsPinned());
+    EXPECT_EQ(ref.GetAttrAsString("street"), "Main");
+    auto copy = MakeRef<TOraRef>(Connection.SvcCtx(), TRef<TOraType>(ref.OraType()));
+    EXPECT_TRUE(copy->GetIsNull());
+    EXPECT_THROW(copy->Pin(), EError);
+    copy->Assign(ref);
+    EXPECT_EQ(copy->GetAttrAsInteger("no"), 5);
+    Send("insert into r values (:v)", *copy);
+    EXPECT_EQ(Ask("select count(*) from r where v is not null"), "2");
+    copy->SetIsNull(true);
+    EXPECT_TRUE(copy->GetIsNull());
+    query.Rows.GetNextRecord();
+    EXPECT_TRUE(query.Value<TOraRef>().GetIsNull());
+}
+
+TEST_P(OraObjects, ParametersBringObjectsBack) {
+    Run("create procedure move(who in out person, moved out addr, old in addr) is begin moved := old; end;");
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.CreateProcCall("move");
+    auto object = [&](size_t i) -> TOraObject& {
+        command.Params()[i].CreateValueObjects();
+        return dynamic_cast<TOraObject&>(*command.Params()[i].GetItemObject(0));
+    };
+    for (const char* street : {"Main", "Hill"}) {
+        object(0).SetAttrAsString("name", "Ann");
+        object(0).GetAttrAsLob("note").SetAsString(street);
+        object(2).SetAttrAsString("street", street);
+        command.Execute();
+        EXPECT_EQ(object(1).GetAttrAsString("street"), street);
+        EXPECT_EQ(object(0).GetAttrAsString("name"), "Ann");
+        EXPECT_EQ(object(0).GetAttrAsLob("note").GetAsString(), street);
+    }
+    object(2).SetIsNull(true);
+    command.Execute();
+    EXPECT_TRUE(object(1).GetIsNull());
+    EXPECT_TRUE(command.Params()[1].GetItemNull(0));
+}
+
+TEST_P(OraObjects, TypesAreDescribedOnceAndOutliveTheirSession) {
+    auto trips = [&] { return std::stoll(Ask("select to_char(round_trips) from standin")); };
+    auto type = TOraType::Get(Connection.SvcCtx(), "scott.Person");
+    EXPECT_EQ(type->Name, "SCOTT.PERSON");
+    EXPECT_EQ(type->Attribute(4).ObjectType, TRef<TObjectType>(type));  // it refers to itself
+    EXPECT_EQ(TOraType::Get(Connection.SvcCtx(), "PERSON"), type);
+    int64_t before = trips(), cost = trips() - before;
+    EXPECT_EQ(TOraType::Get(Connection.SvcCtx(), "PERSON"), type);
+    EXPECT_EQ(trips(), before + 2 * cost);
+    EXPECT_THROW(TOraType::Get(Connection.SvcCtx(), "NONE"), EOraError);
+    EXPECT_EQ(TOraType::Get(Connection.SvcCtx(), "sys.xmltype")->DataType, fdtXML);
+    EXPECT_EQ(TOraType::Get(Connection.SvcCtx(), "phones")->Size, 3);
+
+    // Ten thousand rows ask no more than ten.
+    Run("create table many(v addr)");
+    Run("insert into many select addr('s', level, null) from dual connect by level <= 10000");
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetSQL("select v from many");
+    rows.SetProp(12, true);
+    before = trips();
+    rows.Open();
+    EXPECT_LT(trips() - before, 45);
+    int64_t sum = 0;
+    for (rows.GetNextRecord(); !rows.GetEof(); rows.GetNextRecord()) {
+        TVariant no = rows.GetFieldAsVariant(rows.FieldByName("V.NO"), rows.CurrentRecord());
+        sum += no.AsInt64();
+    }
+    EXPECT_EQ(sum, 50005000);
+    rows.Close();
+
+    // Another type of the same name is another type.
+    Run("drop table many");
+    Run("drop type addr");
+    Run("create type addr as object (zip number)");
+    Run("create table few(v addr)");
+    Run("insert into few values (addr(12345))");
+    TQuery query(Connection, "select v from few");
+    EXPECT_EQ(query.Value<TOraObject>().GetAttrAsInteger("zip"), 12345);
+
+    // A value goes on in the next session.
+    auto home = MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "addr"));
+    home->SetAttrAsInteger("zip", 1);
+    Connection.Disconnect();
+    EXPECT_THROW(home->GetAttrAsInteger("zip"), EError);
+    Connection.Connect();
+    home->SetSvcCtx(Connection.SvcCtx());
+    home->SetAttrAsInteger("zip", 2);
+    Send("insert into few values (:v)", *home);
+    EXPECT_EQ(Ask("select object_text(v) from few"), "ADDR(2)");
+}
+
+}  // namespace
+}  // namespace lumaris
