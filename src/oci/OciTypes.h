@@ -87,6 +87,7 @@ enum TAttribute : uint32_t {
     AttrTypeCode = 216, AttrCollectionTypeCode = 217, AttrCollectionElement = 227, AttrNumTypeAttrs = 228,
     AttrListTypeAttrs = 229, AttrNumElems = 234, AttrSupertypeSchema = 259, AttrSupertypeName = 260,
     AttrIsFinalType = 279,
+    AttrCacheOptSize = 34, AttrCacheMaxSize = 35,  // of an environment
     AttrLinkName = 111, AttrHasDefault = 212, AttrIoMode = 213,
     // Of client libraries only.
     AttrTransaction = 8, AttrInternalName = 25, AttrXid = 27, AttrTransactionName = 29, AttrMaxDataSize = 33,

@@ -71,6 +71,11 @@ EXPORT(OCILobLocatorIsInit) EXPORT(OCILobRead) EXPORT(OCILobTrim) EXPORT(OCILobW
 EXPORT(OCIDateTimeConstruct) EXPORT(OCIDateTimeGetDate) EXPORT(OCIDateTimeGetTime)
 EXPORT(OCIDateTimeGetTimeZoneOffset) EXPORT(OCIIntervalGetDaySecond) EXPORT(OCIIntervalGetYearMonth)
 EXPORT(OCIIntervalSetDaySecond) EXPORT(OCIIntervalSetYearMonth)
+// Objects as a whole: a real client lays their attributes out in another way.
+EXPORT(OCITypeByName) EXPORT(OCIBindObject) EXPORT(OCIDefineObject) EXPORT(OCIObjectNew) EXPORT(OCIObjectFree)
+EXPORT(OCIObjectGetInd) EXPORT(OCIObjectCopy) EXPORT(OCIStringAssignText) EXPORT(OCILobAssign)
+EXPORT(OCIXMLTypeNew) EXPORT(OCIXMLTypeCreateFromSrc) EXPORT(OCIPStreamFromXMLType) EXPORT(OCIPStreamRead)
+EXPORT(OCIPStreamClose) EXPORT(OCIAnyDataAccess) EXPORT(OCIAnyDataConvert) EXPORT(OCIAnyDataGetType)
 // clang-format on
 
 #pragma GCC visibility push(default)

@@ -65,7 +65,8 @@ TOraPlace TOraAnyData::Value() const {
     if (GetIsNull()) return place;
     if (!attribute_) {
         auto lock = SvcCtx()->Lock();
-        void *instance = GetInstance(), *type = nullptr, *value = nullptr, *indicator = nullptr;
+        // A client library wants a place for floats, and tells of a plain value whether it is NULL.
+        void *instance = GetInstance(), *type = nullptr, *value = buffer_, *indicator = nullptr;
         uint16_t code = 0;
         uint32_t size = 0;
         Check(API().OCIAnyDataGetType(SvcCtx()->Handle(), Err(), instance, &code, &type));
@@ -75,7 +76,8 @@ TOraPlace TOraAnyData::Value() const {
         TOraType::SetAttributeType(SvcCtx(), *attribute, code, false, int32_t(size), NumberDigits, NumberDigits,
                                    type ? TOraType::Get(SvcCtx(), type) : nullptr);
         attribute_ = std::move(attribute);
-        value_ = value;
+        const bool isNull = !IsDirect(*SvcCtx()) && !type && Load<int16_t>(&indicator) == -1;
+        value_ = isNull ? nullptr : value;
     }
     place.Attribute = attribute_.get();
     place.IsNull = !value_;

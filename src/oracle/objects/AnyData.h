@@ -61,6 +61,7 @@ private:
     // The contents, once they were asked for.
     mutable std::unique_ptr<TOraAttribute> attribute_;
     mutable void* value_ = nullptr;  // where a number stands, or a handle
+    mutable uint8_t buffer_[8] = {};
     TRef<TSharedObject> object_;
 };
 

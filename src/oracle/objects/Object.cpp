@@ -55,7 +55,8 @@ void* TOraObject::NewInstance(const TOraType& type, uint16_t typeCode) const {
 
 // What a client library has in its cache goes with the session.
 void TOraObject::FreeInstance(void* instance) const noexcept {
-    if (!instance || !svcCtx_ || !(IsDirect(*svcCtx_) || svcCtx_->Handle())) return;
+    if (!instance || !svcCtx_) return;
+    if (!IsDirect(*svcCtx_) && (isCached_ || !svcCtx_->Handle())) return;
     constexpr uint16_t force = 1;
     try {
         API().OCIObjectFree(Env(), Err(), instance, force);
@@ -114,6 +115,37 @@ void** TOraObject::GetIndicatorPtr() {
     indicator_ = nullptr;
     if (instance_) Check(API().OCIObjectGetInd(Env(), Err(), instance_, &indicator_));
     return &indicator_;
+}
+
+void* TOraObject::InstanceInCache(bool mayBeCached) {
+    CheckAlloc();
+    if (isCached_ && !mayBeCached) throw EError("Object is cached");
+    return CachedInstance();
+}
+
+void* TOraObject::GetObjectRef() {
+    constexpr uint16_t durationDefault = 8;
+    void* instance = InstanceInCache(true);
+    void* ref = nullptr;
+    Check(API().OCIObjectNew(Env(), Err(), svcCtx_->Handle(), tcReference, OraType()->Descriptor, nullptr,
+                             durationDefault, true, &ref));
+    auto free = [this](void* r) { FreeInstance(r); };
+    std::unique_ptr<void, decltype(free)> owner(ref, free);
+    Check(API().OCIObjectGetObjectRef(Env(), Err(), instance, ref));
+    return owner.release();
+}
+
+int32_t GetObjectCacheMaxSize(const TOCISvcCtx& svcCtx) {
+    return int32_t(svcCtx.GetAttr(svcCtx.EnvHandle(), HandleEnv, AttrCacheMaxSize));
+}
+void SetObjectCacheMaxSize(const TOCISvcCtx& svcCtx, int32_t size) {
+    svcCtx.SetAttr(svcCtx.EnvHandle(), HandleEnv, AttrCacheMaxSize, size);
+}
+int32_t GetObjectCacheOptSize(const TOCISvcCtx& svcCtx) {
+    return int32_t(svcCtx.GetAttr(svcCtx.EnvHandle(), HandleEnv, AttrCacheOptSize));
+}
+void SetObjectCacheOptSize(const TOCISvcCtx& svcCtx, int32_t size) {
+    svcCtx.SetAttr(svcCtx.EnvHandle(), HandleEnv, AttrCacheOptSize, size);
 }
 
 // ---------------------------------------------------------------- places

@@ -53,6 +53,20 @@ public:
     // Becomes a copy. A source without an instance changes nothing.
     virtual void Assign(TOraObject& source);
 
+    // --- Objects that stand in tables of their own, by way of the object cache of a client
+    // library. Direct sessions raise "OCI function is not linked".
+    void MarkCached() { isCached_ = true; }  // it belongs to the cache, which alone changes it
+    void Lock() { CallCache(&TOciTable::OCIObjectLock); }
+    void Flush() { CallCache(&TOciTable::OCIObjectFlush); }
+    void Refresh() { CallCache(&TOciTable::OCIObjectRefresh); }
+    void MarkDelete() { CallCache(&TOciTable::OCIObjectMarkDelete); }
+    void MarkUpdate() { CallCache(&TOciTable::OCIObjectMarkUpdate); }
+    void Unmark() { CallCache(&TOciTable::OCIObjectUnmark); }
+    bool Exists() { return AskCache(&TOciTable::OCIObjectExists, true); }
+    bool IsLocked() { return AskCache(&TOciTable::OCIObjectIsLocked, true); }
+    bool IsDirty() { return AskCache(&TOciTable::OCIObjectIsDirty, false); }
+    void* GetObjectRef();  // a new REF, for the caller to free
+
     // --- Attributes
 
     TOraPlace Attribute(std::string_view path) const;  // to be read
@@ -112,6 +126,7 @@ protected:
     bool IsChild() const { return owner_; }
     void* NewInstance(const TOraType& type, uint16_t typeCode = 0) const;
     void FreeInstance(void* instance) const noexcept;
+    virtual void* CachedInstance() const { return GetInstance(); }
     void SetNullAt(const TOraPlace& place, bool isNull) const;
     void FreeChildren() noexcept;
     // Of a value whose handle a run may have set.
@@ -136,6 +151,17 @@ protected:
     void* bound_ = nullptr;  // the handle that went into the last run
 
 private:
+    void* InstanceInCache(bool mayBeCached);
+    void CallCache(TOciTable::FOCIObjectLock TOciTable::*entry) {
+        void* instance = InstanceInCache(false);
+        Check((API().*entry)(Env(), Err(), instance));
+    }
+    bool AskCache(TOciTable::FOCIObjectExists TOciTable::*entry, bool refuseCached) {
+        int32_t answer = 0;
+        void* instance = InstanceInCache(!refuseCached);
+        Check((API().*entry)(Env(), Err(), instance, &answer));
+        return answer == 1;
+    }
     TOraPlace Walk(const TAttributePath& path, TAccess access) const;
     template <class T>
     T& ChildAs(std::string_view path, const char* what);
@@ -144,6 +170,7 @@ private:
 
     TSvcCtxRef svcCtx_;
     void* indicator_ = nullptr;
+    bool isCached_ = false;
     const TOraObject* owner_ = nullptr;  // of a child; it forgets the owner when that goes
     TAttributeStep step_;
     std::map<int32_t, TRef<TSharedObject>> children_;  // by attribute or element, from 0
@@ -151,6 +178,12 @@ private:
 
 // A value of one of the object data types: fdtObject, fdtReference...
 TRef<TOraObject> NewOraObject(uint16_t dataType, const TSvcCtxRef& svcCtx, TRef<TOraType> type = nullptr);
+
+// Sizes of a client library's object cache.
+int32_t GetObjectCacheMaxSize(const TOCISvcCtx& svcCtx);
+void SetObjectCacheMaxSize(const TOCISvcCtx& svcCtx, int32_t size);
+int32_t GetObjectCacheOptSize(const TOCISvcCtx& svcCtx);
+void SetObjectCacheOptSize(const TOCISvcCtx& svcCtx, int32_t size);
 
 // Makes these values known to record sets and commands; see ObjectValue.h.
 void OpenObjectRoom();

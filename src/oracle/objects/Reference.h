@@ -30,6 +30,7 @@ protected:
     TOraPlace AttributesPlace(TAccess access) const override;
     void WriteChildren() override {}
     void ReadChildren() override { Unpin(); }
+    void* CachedInstance() const override { return target_; }
 
 private:
     void Unpin();

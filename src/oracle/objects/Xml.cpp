@@ -17,6 +17,44 @@ void TOraXML::CheckType() {
     if (OraType()->DataType != fdtXML) throw EError("Type of object must be XML");
 }
 
+// ---------------------------------------------------------------- blocks
+
+// A parameter of a small block that has the server convert a document.
+struct TOraXML::TParam {
+    uint16_t Type;
+    void* Value;  // the text, or the cell of a handle
+    uint32_t Size = sizeof(void*);
+};
+
+// Client libraries can't turn documents into UTF-16 and back.
+bool TOraXML::NeedsBlocks() const { return !IsDirect(*SvcCtx()) && SvcCtx()->Environment->Unicode; }
+
+void TOraXML::RunBlock(std::string_view block, TParam input, TParam output) const {
+    TOCIHandle statement = SvcCtx()->Environment->AllocHandle(HandleStmt);
+    TOCIText text(block, true);
+    constexpr uint32_t native = 1;
+    Check(API().OCIStmtPrepare(statement.Get(), Err(), text.Data(), text.Size(), native, 0));
+    int16_t notNull = 0;
+    void* indicators[2] = {};
+    void** indicator = indicators;
+    for (const auto& [name, param] : {std::pair("1", input), std::pair("2", output)}) {
+        const bool isDocument = param.Type == TypeObject;
+        TOCIText placeholder(name, true);
+        void* bind = nullptr;
+        Check(API().OCIBindByName(statement.Get(), &bind, Err(), placeholder.Data(), int32_t(placeholder.Size()),
+                                  isDocument ? nullptr : param.Value, isDocument ? 0 : int32_t(param.Size), param.Type,
+                                  isDocument ? nullptr : &notNull, nullptr, nullptr, 0, nullptr, 0));
+        if (isDocument) {
+            auto** instance = static_cast<void**>(param.Value);
+            if (*instance) Check(API().OCIObjectGetInd(Env(), Err(), *instance, indicator));
+            Check(API().OCIBindObject(bind, Err(), OraType()->Descriptor, instance, nullptr, indicator++, nullptr));
+        } else {
+            SvcCtx()->SetAttr(bind, HandleBind, AttrCharsetId, uint16_t(CharsetUtf16));
+        }
+    }
+    Check(API().OCIStmtExecute(SvcCtx()->Handle(), statement.Get(), Err(), 1, 0, nullptr, nullptr, 0));
+}
+
 // ---------------------------------------------------------------- text
 
 std::string TOraXML::GetAsString() {
@@ -62,7 +100,14 @@ void TOraXML::FreeObject() {
 void TOraXML::ReadXML() {
     text_.clear();
     void* instance = GetInstance();
-    if (instance && !TOraObject::GetIsNull()) {
+    if (instance && !TOraObject::GetIsNull() && NeedsBlocks()) {
+        auto lock = SvcCtx()->Lock();
+        auto clob = MakeRef<TOraLob>(SvcCtx(), ltClob, true);
+        RunBlock("DECLARE XML SYS.XMLTYPE := :1; BEGIN :2 := XML.GetClobVal; END;", {TypeObject, &instance},
+                 {TypeClob, clob->GetOCILobLocatorPtr()});
+        clob->ReadLob();
+        text_ = clob->GetAsString();
+    } else if (instance && !TOraObject::GetIsNull()) {
         constexpr int64_t pieceSize = 65502;
         auto lock = SvcCtx()->Lock();
         void* stream = nullptr;
@@ -102,7 +147,11 @@ void* TOraXML::BuildInstance() {
         return instance;
     }
     TOCIText text(text_, unicode);
-    if (text.Size() <= LongestText && text_.size() <= LongestText) {
+    const bool isShort = text.Size() <= LongestText && text_.size() <= LongestText;
+    if (isShort && NeedsBlocks()) {
+        RunBlock("DECLARE VAL VARCHAR2(4000) := :1; BEGIN :2 := XMLTYPE(TO_CLOB(VAL)); END;",
+                 {TypeChar, text.Data(), text.Size()}, {TypeObject, &instance});
+    } else if (isShort) {
         void* string = nullptr;
         Check(API().OCIObjectNew(Env(), Err(), SvcCtx()->Handle(), tcString, nullptr, nullptr, DurationSession, true,
                                  &string));
@@ -116,8 +165,19 @@ void* TOraXML::BuildInstance() {
         clob->CreateTemporary();
         clob->SetAsString(text_);
         clob->WriteLob();
+        instance = BuildFromClob(*clob);
+    }
+    return instance;
+}
+
+void* TOraXML::BuildFromClob(TOraLob& clob) {
+    void* instance = nullptr;
+    if (NeedsBlocks()) {
+        RunBlock("DECLARE VAL CLOB := :1; BEGIN :2 := XMLTYPE(VAL); END;", {TypeClob, clob.GetOCILobLocatorPtr()},
+                 {TypeObject, &instance});
+    } else {
         Check(API().OCIXMLTypeCreateFromSrc(SvcCtx()->Handle(), Err(), DurationSession, FromClob,
-                                            clob->GetOCILobLocator(), 0, &instance));
+                                            clob.GetOCILobLocator(), 0, &instance));
     }
     return instance;
 }
@@ -148,10 +208,7 @@ void TOraXML::LoadFromLob(TOraLob& clob) {
     FreeObject();
     CheckType();
     auto lock = SvcCtx()->Lock();
-    void* instance = nullptr;
-    Check(API().OCIXMLTypeCreateFromSrc(SvcCtx()->Handle(), Err(), DurationSession, FromClob, clob.GetOCILobLocator(),
-                                        0, &instance));
-    TakeInstance(instance);
+    TakeInstance(BuildFromClob(clob));
     ReadXML();
 }
 

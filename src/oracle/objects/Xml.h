@@ -44,7 +44,11 @@ protected:
     void ReadChildren() override { state_ = Unread; }
 
 private:
+    struct TParam;
+    bool NeedsBlocks() const;
+    void RunBlock(std::string_view block, TParam input, TParam output) const;
     void* BuildInstance();
+    void* BuildFromClob(TOraLob& clob);
     void TakeResult(TOraXML& target, void* instance);
 
     enum TState : uint8_t {

@@ -1,88 +1,7 @@
-// Structured values as C++ programs use them, down to the stand-in database: it reads every
-// image to its last byte and tells in words what it has understood.
-#include <gtest/gtest.h>
-
-#include "../../server/StandIn.h"
-#include "oracle/Connection.h"
-#include "oracle/RecordSet.h"
-#include "oracle/objects/AnyData.h"
-#include "oracle/objects/Collection.h"
-#include "oracle/objects/Reference.h"
-#include "oracle/objects/Xml.h"
-#include "oranet/DirectApi.h"
+// Structured values as C++ programs use them.
+#include "Session.h"
 
 namespace lumaris {
-namespace {
-
-struct TSetup {
-    const char* Name;
-    bool Unicode;
-    std::vector<std::string> Options;
-};
-
-struct OraObjects : testing::TestWithParam<TSetup> {
-    TStandIn Server{GetParam().Options};
-    TOCIConnection Connection;
-
-    OraObjects() {
-        SetDirectTable(&DirectTable());
-        OpenObjectRoom();
-        Connection.Direct = true;
-        Connection.Server = Server.Address();
-        Connection.Username = Server.User();
-        Connection.Password = Server.Password();
-        Connection.UnicodeEnvironment = Connection.UseUnicode = GetParam().Unicode;
-        Connection.Connect();
-        for (const char* sql :
-             {"create type addr as object (street varchar2(40), no number(5), since date)",
-              "create type phones as varray(3) of varchar2(20)", "create type addrs as table of addr",
-              "create type numbers as table of number", "create type grid as table of numbers",
-              "create type everything as object (c char(3), v varchar2(300), n nvarchar2(20), i integer, "
-              "d number(10,2), f binary_float, g binary_double, r raw(300), t date, ts timestamp, tz timestamp with "
-              "time "
-              "zone, ym interval year to month, ds interval day to second, l clob, b blob)",
-              "create type person as object (name varchar2(20), home addr, tel phones, old addrs, boss ref person, "
-              "doc xmltype, a sys.anydata, note clob) not final",
-              "create type team as object (lead person, size_ number(5))", "create table t(id number, v person)"})
-            Run(sql);
-    }
-    ~OraObjects() override {
-        Connection.Disconnect();
-        SetObjectRoom(nullptr);
-        SetDirectTable(nullptr);
-    }
-
-    void Run(const std::string& sql) { Connection.ExecuteInternalSQL(sql); }
-    struct TQuery {
-        TOCIRecordSet Rows;
-        TQuery(TOCIConnection& connection, const std::string& sql) {
-            Rows.SetConnection(&connection);
-            Rows.SetSQL(sql);
-            Rows.Open();
-            Rows.GetNextRecord();
-        }
-        template <class T>
-        T& Value(size_t column = 0) {
-            return dynamic_cast<T&>(*SlotObject(Rows.FieldDescs()[column].Value(Rows.CurrentRecord())));
-        }
-    };
-    std::string Ask(const std::string& sql) {
-        TQuery query(Connection, sql);
-        return query.Rows.GetFieldAsVariant(query.Rows.FieldDescs()[0], query.Rows.CurrentRecord()).AsText();
-    }
-    // Runs a statement with the value as its only parameter.
-    void Send(const std::string& sql, TOraObject& value, TParamDirection direction = pdInput) {
-        TOCICommand command;
-        command.SetConnection(&Connection);
-        command.SetSQL(sql);
-        auto& param = static_cast<TOraParamDesc&>(command.Params()[0]);
-        value.CheckType();
-        param.SetDataType(dynamic_cast<TOraRef*>(&value) ? uint16_t(fdtReference) : value.OraType()->DataType);
-        param.SetParamType(direction);
-        param.SetItemObject(0, TRef<TSharedObject>(&value));
-        command.Execute();
-    }
-};
 
 INSTANTIATE_TEST_SUITE_P(, OraObjects,
                          testing::Values(TSetup{"Utf8", false, {}}, TSetup{"Utf16", true, {}},
@@ -418,5 +337,4 @@ TEST_P(OraObjects, TypesAreDescribedOnceAndOutliveTheirSession) {
     EXPECT_EQ(Ask("select object_text(v) from few"), "ADDR(2)");
 }
 
-}  // namespace
 }  // namespace lumaris

@@ -377,7 +377,7 @@ def constructor(query, found, arguments):
 # Blocks that clients run for themselves
 
 SHAPE = re.compile(r"begin :1 := sys\.dbms_pickler\.get_type_shape\((.*?),.*end;", re.IGNORECASE)
-TO_XML = re.compile(r"DECLARE VAL (VARCHAR2\(4000\)|CLOB) := :1; BEGIN :2 := XMLTYPE\(VAL\); END;")
+TO_XML = re.compile(r"DECLARE VAL (VARCHAR2\(4000\)|CLOB) := :1; BEGIN :2 := XMLTYPE\((?:VAL|TO_CLOB\(VAL\))\); END;")
 FROM_XML = "DECLARE XML SYS.XMLTYPE := :1; BEGIN :2 := XML.GetClobVal; END;"
 
 
