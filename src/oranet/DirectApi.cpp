@@ -376,18 +376,37 @@ void LinkLobs(TOciTable& table) {
     table.OCILobFileIsOpen = [](void*, void*, void* locator, int32_t* flag) {
         return With<TNetLobLocator>(locator, [&](TNetLobLocator& lob) { return lob.FileIsOpen(*flag); });
     };
-    table.OCILobFileGetName = [](void*, void*, const void* locator, void* directory, uint16_t* directorySize,
+    table.OCILobFileGetName = [](void*, void* err, const void* locator, void* directory, uint16_t* directorySize,
                                  void* file, uint16_t* fileSize) {
         return With<TNetLobLocator>(const_cast<void*>(locator), [&](TNetLobLocator& lob) {
-            return lob.FileGetName(directory, directorySize, file, fileSize);
+            if (!IsWide(ErrorOf(err))) return lob.FileGetName(directory, directorySize, file, fileSize);
+            char names[2][UINT8_MAX];
+            uint16_t sizes[] = {UINT8_MAX, UINT8_MAX};
+            int32_t status = lob.FileGetName(names[0], &sizes[0], names[1], &sizes[1]);
+            if (status != Success) return status;
+            auto give = [&](int part, void* buffer, uint16_t* size) {
+                if (!buffer || !size) return;
+                std::u16string text = Utf8ToUtf16({names[part], sizes[part]});
+                const size_t bytes = 2 * text.size();
+                if (bytes <= *size) std::memcpy(buffer, text.data(), bytes);
+                else status = Error;
+                *size = uint16_t(bytes);
+            };
+            give(0, directory, directorySize);
+            give(1, file, fileSize);
+            return status;
         });
     };
-    table.OCILobFileSetName = [](void*, void*, void** locator, const void* directory, uint16_t directorySize,
+    table.OCILobFileSetName = [](void*, void* err, void** locator, const void* directory, uint16_t directorySize,
                                  const void* file, uint16_t fileSize) {
         TNetLobLocator* lob = locator ? NetHandle<TNetLobLocator>(*locator) : nullptr;
         if (!lob) return int32_t(Error);
-        return lob->FileSetName({static_cast<const uint8_t*>(directory), directorySize},
-                                {static_cast<const uint8_t*>(file), fileSize});
+        const bool wide = IsWide(ErrorOf(err));
+        if (!wide)
+            return lob->FileSetName({static_cast<const uint8_t*>(directory), directorySize},
+                                    {static_cast<const uint8_t*>(file), fileSize});
+        std::string names[] = {OCITextToStr(true, directory, directorySize), OCITextToStr(true, file, fileSize)};
+        return lob->FileSetName(directory ? AsBytes(names[0]) : TByteView(), file ? AsBytes(names[1]) : TByteView());
     };
 }
 

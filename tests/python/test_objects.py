@@ -3,15 +3,14 @@
 import unittest
 
 import oracle
-from support import DatabaseTest
+from support import DatabaseTest, parameters
 
 
 class ObjectsTest(DatabaseTest):
     @classmethod
     def setUpClass(cls):
         super().setUpClass()
-        connection = oracle.connect(Direct=True, Host=cls.server.host, Port=cls.server.port, UserName=cls.server.user,
-                                    ServiceName=cls.server.service, Password=cls.server.password)
+        connection = oracle.connect(**parameters(cls.server))
         for text in ("create type pair as object (x number, y varchar2(10))", "create type pairs as table of pair",
                      "create type tags as varray(5) of varchar2(10)"):
             connection.cursor().execute(text)

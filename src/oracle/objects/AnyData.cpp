@@ -96,7 +96,7 @@ T& TOraAnyData::ValueAs(const char* what) {
     if (!object_) {
         TOraPlace place = Value();
         const uint16_t type = place.IsNull ? uint16_t(fdtUnknown) : place.Attribute->DataType;
-        if (IsLobType(type)) {
+        if (HasLocator(type)) {
             object_ = NewLob(place);
         } else if (IsStructuredType(type) && place.Attribute->ObjectType) {
             auto object =

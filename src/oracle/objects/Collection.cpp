@@ -104,7 +104,7 @@ void TOraArray::SetItemIsNull(int32_t index, bool isNull) {
 template <class T>
 T& TOraArray::ItemAs(int32_t index, const char* what) {
     const uint16_t type = ItemType();
-    const bool isPlain = !IsLobType(type) && !IsStructuredType(type);
+    const bool isPlain = !HasLocator(type) && !IsStructuredType(type);
     auto* child = isPlain ? nullptr : dynamic_cast<T*>(&Child(StepTo(index)));
     if (!child) throw EConvertError(Format("Cannot convert type to %s", what));
     StepFrom(OwnPlace(ToSet), *OraType(), StepTo(index), ToCreate);

@@ -1,6 +1,7 @@
 #include "oracle/objects/Object.h"
 
 #include "base/Text.h"
+#include "oracle/File.h"
 #include "oracle/objects/AnyData.h"
 #include "oracle/objects/Collection.h"
 #include "oracle/objects/Reference.h"
@@ -301,8 +302,12 @@ std::string TOraObject::GetAttrAsString(std::string_view path) const {
 
 TRef<TOraLob> TOraObject::NewLob(const TOraPlace& place) const {
     const uint16_t type = place.Attribute->DataType;
-    const TLobType kind = type == fdtOraBlob ? ltBlob : place.Attribute->SubDataType == fdtNClob ? ltNClob : ltClob;
-    auto lob = MakeRef<TOraLob>(svcCtx_, kind, type == fdtWideOraClob || svcCtx_->Environment->Unicode);
+    auto create = [&]() -> TRef<TOraLob> {
+        if (IsFileType(type)) return MakeRef<TOraFile>(svcCtx_);
+        const TLobType kind = type == fdtOraBlob ? ltBlob : place.Attribute->SubDataType == fdtNClob ? ltNClob : ltClob;
+        return MakeRef<TOraLob>(svcCtx_, kind, type == fdtWideOraClob || svcCtx_->Environment->Unicode);
+    };
+    TRef<TOraLob> lob = create();
     if (place.IsNull || !place.Handle()) return lob;
     Check(API().OCILobAssign(Env(), Err(), place.Handle(), lob->GetOCILobLocatorPtr()));
     lob->NeedRead();
@@ -311,14 +316,15 @@ TRef<TOraLob> TOraObject::NewLob(const TOraPlace& place) const {
 
 void TOraObject::StoreLocator(TOraLob& lob, const TOraPlace& place) const {
     void* locator = place.Handle();
-    if (!locator) Store<void*>(place.Slot, locator = TOraLob::AllocLocator(*svcCtx_));
+    if (!locator)
+        Store<void*>(place.Slot, locator = TOraLob::AllocLocator(*svcCtx_, IsFileType(place.Attribute->DataType)));
     Check(API().OCILobAssign(Env(), Err(), lob.GetOCILobLocator(), &locator));
 }
 
 TRef<TSharedObject> TOraObject::NewChild(TAttributeStep step) const {
     const auto& attribute = static_cast<const TOraAttribute&>(*step.Attribute);
     const uint16_t type = attribute.DataType;
-    if (IsLobType(type)) return NewLob(StepFrom(AttributesPlace(ToCreate), *OraType(), step, ToCreate));
+    if (HasLocator(type)) return NewLob(StepFrom(AttributesPlace(ToCreate), *OraType(), step, ToCreate));
     if (!IsStructuredType(type)) return nullptr;
     TRef<TOraObject> child = NewOraObject(type, svcCtx_, TRef<TOraType>(TypeOf(attribute)));
     child->owner_ = this;
@@ -344,7 +350,7 @@ T& TOraObject::ChildAs(std::string_view path, const char* what) {
     CheckType();
     TAttributePath steps = OraType()->AttributePathByName(path);
     const uint16_t type = steps.back().Attribute->DataType;
-    if (!IsStructuredType(type) && !IsLobType(type)) throw EConvertError(Format("Cannot convert type to %s", what));
+    if (!IsStructuredType(type) && !HasLocator(type)) throw EConvertError(Format("Cannot convert type to %s", what));
     TOraObject* object = this;
     for (size_t i = 0; i + 1 < steps.size(); ++i) {
         object = dynamic_cast<TOraObject*>(&object->Child(steps[i]));
@@ -376,6 +382,11 @@ void TOraObject::WriteChildren() {
     for (auto& [index, child] : children_) {
         if (auto* object = dynamic_cast<TOraObject*>(child.Get())) {
             object->WriteChildren();
+        } else if (auto* file = dynamic_cast<TOraFile*>(child.Get())) {
+            const TAccess access = file->HasNames() ? ToSet : ToRead;
+            TOraPlace place = StepFrom(AttributesPlace(access), *OraType(), StepOf(index), access);
+            if (access == ToSet) StoreLocator(*file, place);
+            else if (place.Slot) place.SetNull(true);
         } else if (auto* lob = dynamic_cast<TOraLob*>(child.Get()); lob && lob->HasContents()) {
             const bool isNull = lob->IsNull();
             TOraPlace place =
@@ -394,7 +405,9 @@ void TOraObject::WriteChildren() {
 // What came back is read before the LOBs that were sent go: they may be the same ones.
 void TOraObject::ReadChildren() {
     for (auto& [index, child] : children_) {
-        if (auto* lob = dynamic_cast<TOraLob*>(child.Get())) {
+        if (dynamic_cast<TOraFile*>(child.Get())) {
+            child = NewChild(StepOf(index));
+        } else if (auto* lob = dynamic_cast<TOraLob*>(child.Get())) {
             TRef<TOraLob> result = NewLob(StepFrom(AttributesPlace(ToRead), *OraType(), StepOf(index), ToRead));
             result->CheckValue();
             lob->FreeLob();
@@ -450,6 +463,9 @@ void TOraObject::Assign(TOraObject& source) {
             SetNullAt(StepFrom(AttributesPlace(ToCreate), *OraType(), step, ToCreate), true);
         } else if (IsLobType(attribute->DataType)) {
             static_cast<TOraLob&>(Child(step)).Assign(static_cast<TOraLob&>(source.Child(step)));
+        } else if (IsFileType(attribute->DataType)) {
+            auto& file = static_cast<TOraFile&>(source.Child(step));
+            static_cast<TOraFile&>(Child(step)).SetFileNames(file.GetFileDir(), file.GetFileName());
         } else if (IsStructuredType(attribute->DataType)) {
             static_cast<TOraObject&>(Child(step)).Assign(static_cast<TOraObject&>(source.Child(step)));
         } else {
@@ -471,7 +487,7 @@ TValueRef TOraObject::GetAttributeValue(std::string_view path) {
         result.Data = result.Copy.data();
         result.Length = uint16_t(length);
     };
-    if (IsStructuredType(type) || IsLobType(type)) {
+    if (IsStructuredType(type) || HasLocator(type)) {
         TAttributePath steps = OraType()->AttributePathByName(path);
         TOraObject* object = this;
         for (size_t i = 0; i + 1 < steps.size(); ++i) object = &dynamic_cast<TOraObject&>(object->Child(steps[i]));

@@ -9,6 +9,9 @@
 
 namespace lumaris {
 
+// The value is a locator, its contents are on the server.
+constexpr bool HasLocator(uint16_t type) { return IsLobType(type) || IsFileType(type); }
+
 // Numbers, dates, texts and the rest convert as far as their kinds allow; the others raise
 // EConvertError "Cannot convert type to ...". A NULL reads as 0, "" or an empty value.
 //

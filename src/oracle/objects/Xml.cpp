@@ -26,12 +26,14 @@ struct TOraXML::TParam {
     uint32_t Size = sizeof(void*);
 };
 
-// Client libraries can't turn documents into UTF-16 and back.
+// Client libraries can't make documents of UTF-16. Reading takes a block with any of them: the
+// stream of documents is an entry of the direct protocol alone.
 bool TOraXML::NeedsBlocks() const { return !IsDirect(*SvcCtx()) && SvcCtx()->Environment->Unicode; }
 
 void TOraXML::RunBlock(std::string_view block, TParam input, TParam output) const {
     TOCIHandle statement = SvcCtx()->Environment->AllocHandle(HandleStmt);
-    TOCIText text(block, true);
+    const bool unicode = SvcCtx()->Environment->Unicode;
+    TOCIText text(block, unicode);
     constexpr uint32_t native = 1;
     Check(API().OCIStmtPrepare(statement.Get(), Err(), text.Data(), text.Size(), native, 0));
     int16_t notNull = 0;
@@ -39,7 +41,7 @@ void TOraXML::RunBlock(std::string_view block, TParam input, TParam output) cons
     void** indicator = indicators;
     for (const auto& [name, param] : {std::pair("1", input), std::pair("2", output)}) {
         const bool isDocument = param.Type == TypeObject;
-        TOCIText placeholder(name, true);
+        TOCIText placeholder(name, unicode);
         void* bind = nullptr;
         Check(API().OCIBindByName(statement.Get(), &bind, Err(), placeholder.Data(), int32_t(placeholder.Size()),
                                   isDocument ? nullptr : param.Value, isDocument ? 0 : int32_t(param.Size), param.Type,
@@ -48,7 +50,7 @@ void TOraXML::RunBlock(std::string_view block, TParam input, TParam output) cons
             auto** instance = static_cast<void**>(param.Value);
             if (*instance) Check(API().OCIObjectGetInd(Env(), Err(), *instance, indicator));
             Check(API().OCIBindObject(bind, Err(), OraType()->Descriptor, instance, nullptr, indicator++, nullptr));
-        } else {
+        } else if (unicode) {
             SvcCtx()->SetAttr(bind, HandleBind, AttrCharsetId, uint16_t(CharsetUtf16));
         }
     }
@@ -100,9 +102,9 @@ void TOraXML::FreeObject() {
 void TOraXML::ReadXML() {
     text_.clear();
     void* instance = GetInstance();
-    if (instance && !TOraObject::GetIsNull() && NeedsBlocks()) {
+    if (instance && !TOraObject::GetIsNull() && !IsDirect(*SvcCtx())) {
         auto lock = SvcCtx()->Lock();
-        auto clob = MakeRef<TOraLob>(SvcCtx(), ltClob, true);
+        auto clob = MakeRef<TOraLob>(SvcCtx(), ltClob, SvcCtx()->Environment->Unicode);
         RunBlock("DECLARE XML SYS.XMLTYPE := :1; BEGIN :2 := XML.GetClobVal; END;", {TypeObject, &instance},
                  {TypeClob, clob->GetOCILobLocatorPtr()});
         clob->ReadLob();

@@ -57,6 +57,24 @@ TEST_P(OraObjects, EveryAttributeIsReadChangedAndWrittenBack) {
     EXPECT_THROW(again.Value<TOraObject>().GetAttrAsInteger("i"), EConvertError);
 }
 
+TEST_P(OraObjects, FilesAreNamedInAttributes) {
+    Run("create type paper as object (title varchar2(10), text bfile)");
+    Run("create table papers(id number, v paper)");
+    Run("insert into papers values (1, paper('a', bfilename('DOCS', 'readme.txt')))");
+    TQuery query(Connection, "select v from papers");
+    auto& v = query.Value<TOraObject>();
+    auto& file = dynamic_cast<TOraFile&>(v.GetAttrAsLob("text"));
+    EXPECT_EQ(file.GetFileName(), "readme.txt");
+    EXPECT_EQ(file.GetSize(), 76800u);
+    v.SetAttrAsString("title", "b");
+    file.SetFileNames("DOCS", "other.txt");
+    Send("insert into papers values (2, :v)", v);
+    EXPECT_EQ(Ask("select object_text(v) from papers where id = 2"), "PAPER('b', BFILENAME('DOCS', 'other.txt'))");
+    file.SetFileName("");
+    Send("insert into papers values (3, :v)", v);
+    EXPECT_EQ(Ask("select object_text(v) from papers where id = 3"), "PAPER('b', NULL)");
+}
+
 TEST_P(OraObjects, StructuresAreReachedByPath) {
     Run("insert into t values (1, person('Ann', addr('Main', 5, null), phones('1','2'), addrs(addr('Old',1,null), "
         "null), "
@@ -283,6 +301,27 @@ TEST_P(OraObjects, ParametersBringObjectsBack) {
     command.Execute();
     EXPECT_TRUE(object(1).GetIsNull());
     EXPECT_TRUE(command.Params()[1].GetItemNull(0));
+}
+
+TEST_P(OraObjects, AttributesStandWhereTheCallInterfacePutsThem) {
+    Run("create type placed as object (a number, b varchar2(10), c number, d integer, e number)");
+    auto offsets = [](TOCIConnection& connection) {
+        auto type = TOraType::Get(connection.SvcCtx(), "placed");
+        std::vector<int32_t> result;
+        for (auto& attribute : type->Attributes) result.push_back(attribute->Offset);
+        result.push_back(type->DataSize);
+        return result;
+    };
+    EXPECT_EQ(offsets(Connection), (std::vector<int32_t>{0, 22, 30, 52, 74, 96}));
+
+    setenv("OCIDLL", CLIENT_LIBRARY, 1);
+    TOCIConnection client;
+    client.Server = Server.Address();
+    client.Username = Server.User();
+    client.Password = Server.Password();
+    client.Connect();
+    EXPECT_EQ(offsets(client), (std::vector<int32_t>{0, 24, 32, 54, 76, 98}));
+    client.Disconnect();
 }
 
 TEST_P(OraObjects, TypesAreDescribedOnceAndOutliveTheirSession) {

@@ -6,6 +6,7 @@
 
 #include "../../server/StandIn.h"
 #include "oracle/Connection.h"
+#include "oracle/File.h"
 #include "oracle/RecordSet.h"
 #include "oracle/objects/AnyData.h"
 #include "oracle/objects/Collection.h"

@@ -19,8 +19,6 @@ from .expressions import Expression, literal
 from .results import Result
 from .sqltypes import ANYDATA, NUMBER, TEXT, XMLTYPE, Type
 
-LOBS = ("clob", "blob", "bfile")
-
 
 @dataclasses.dataclass
 class Attribute:
@@ -200,7 +198,7 @@ class Codec:
         """The value with LOBs of its own, as a row keeps it."""
         if value is None:
             return None
-        if type.kind in LOBS:
+        if type.kind in ("clob", "blob"):
             return self.engine.lobs.store(value, type.kind)
         if type.kind != "object":
             return value
@@ -258,6 +256,8 @@ class Codec:
             return f"'{self.engine.lobs.text(value) or ''}'"
         if type.kind == "blob":
             return bytes(self.engine.lobs.open(value).data).hex().upper()
+        if type.kind == "bfile":
+            return "BFILENAME('{}', '{}')".format(*self.engine.lobs.file(value))
         if type.kind in ("date", "timestamp", "timestamp_ltz"):
             return str(values.moment(value))
         if type.kind == "timestamp_tz":
