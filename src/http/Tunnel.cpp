@@ -276,10 +276,19 @@ size_t TQVVioHttp::ReadNoWait(std::span<uint8_t> buffer) {
             NoteActivity();
         }
         size_t count = reply_->Response->Read(buffer);
-        if (reply_->Response->AtEnd()) reply_ = nullptr;
+        ForgetFinishedReply();
         return count;
     } catch (const std::exception& error) { Fail(Receiving, error); }
     return 0;
+}
+
+// Its connection is free for the next request then.
+void TQVVioHttp::ForgetFinishedReply() {
+    try {
+        if (reply_->Response->AtEnd()) reply_ = nullptr;
+    } catch (const std::exception&) {
+        // The bytes before are good: the next read tells.
+    }
 }
 
 bool TQVVioHttp::WaitForData(int milliseconds) {
@@ -295,7 +304,7 @@ bool TQVVioHttp::WaitForData(int milliseconds) {
 bool TQVVioHttp::AskForData(int milliseconds) {
     TDeadline limit = TDeadline::After(milliseconds);
     for (int failures = 0; open_;) {
-        int wait = limit.Never() ? MaxWait * 1000 : std::min(limit.Left(), MaxWait * 1000);
+        int wait = limit.Never() ? MaxWait * 1000 : std::clamp(limit.Left(), 1, MaxWait * 1000);
         uint64_t start = GetTickCount();
         try {
             auto exchange = Prepare('s', Seconds(wait));

@@ -59,6 +59,7 @@ private:
     TExchangePtr Send(char action, int timeout, TByteView body = {});
     void AskForPort(int timeout);
     bool AskForData(int milliseconds);
+    void ForgetFinishedReply();
     void Fail(TDirection direction, const std::exception& error);
     bool TakePendingError(TDirection direction);
     void KeepAlive(std::stop_token ended);

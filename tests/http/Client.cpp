@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <random>
 
+#include "../transport/BytesVio.h"
 #include "WebPeer.h"
 #include "http/Authorization.h"
 #include "http/Request.h"
@@ -279,19 +280,6 @@ TEST(HttpResponse, IsNotFlooded) {
 }
 
 TEST(HttpResponse, DamagedAnswersOnlyRaise) {
-    // A stream of bytes that ends.
-    struct TBytesVio : TQVVio {
-        std::string Data;
-        void Connect() override {}
-        bool WaitForData(int) override { return true; }
-        size_t WriteNoWait(TByteView bytes) override { return bytes.size(); }
-        size_t ReadNoWait(std::span<uint8_t> buffer) override {
-            size_t count = std::min(buffer.size(), Data.size());
-            std::memcpy(buffer.data(), Data.data(), count);
-            Data.erase(0, count);
-            return count;
-        }
-    };
     const std::string answers[] = {
         "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5;ext=1\r\nhello\r\n3\r\n, a\r\n0\r\nT: x\r\n\r\n",
         "HTTP/1.1 401 Who\r\nWWW-Authenticate: Digest realm=\"a,b\", qop=auth\r\nSet-Cookie: a; b=\r\n\r\nbody", Ok};

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <random>
 
+#include "BytesVio.h"
 #include "Program.h"
 #include "base/Text.h"
 #include "transport/ProxyHandshake.h"
@@ -47,20 +48,6 @@ std::string Talk(const TProxyOptions& proxy, const std::string& host, int port) 
 }
 
 constexpr const char* Answer = "SSH-2.0-hello\r\nyou said x";
-
-// A stream of bytes that ends.
-struct TBytesVio : TQVVio {
-    std::string Data;
-    void Connect() override {}
-    bool WaitForData(int) override { return true; }
-    size_t WriteNoWait(TByteView bytes) override { return bytes.size(); }
-    size_t ReadNoWait(std::span<uint8_t> buffer) override {
-        size_t count = std::min(buffer.size(), Data.size());
-        std::memcpy(buffer.data(), Data.data(), count);
-        Data.erase(0, count);
-        return count;
-    }
-};
 
 }  // namespace
 
