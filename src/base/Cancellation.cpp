@@ -34,6 +34,7 @@ void THxCancellationToken::ThrowIfCancellationRequested() const {
 }
 
 void THxCancellationToken::Cancel() {
+    std::lock_guard running(running_);
     decltype(callbacks_) callbacks;
     {
         std::lock_guard guard(lock_);
@@ -64,6 +65,7 @@ int THxCancellationToken::Register(std::function<void()> callback) {
 }
 
 void THxCancellationToken::Unregister(int number) {
+    std::lock_guard running(running_);
     std::lock_guard guard(lock_);
     std::erase_if(callbacks_, [number](const auto& entry) { return entry.first == number; });
 }

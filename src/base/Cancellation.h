@@ -36,6 +36,7 @@ public:
     // Calls the callback when the token is cancelled; at once when it is already. The
     // number that it returns takes it back.
     int Register(std::function<void()> callback);
+    // One that runs on another thread has returned then: so a callback may use what goes next.
     void Unregister(int number);
 
     // Waits for a cancellation, which it raises. Returns when the time (-1: no limit) is up.
@@ -45,6 +46,7 @@ public:
     void Reset();
 
 private:
+    std::recursive_mutex running_;  // held while callbacks run; taken first
     mutable std::mutex lock_;
     bool cancelled_ = false;
     int lastNumber_ = 0;

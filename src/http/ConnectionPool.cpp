@@ -14,10 +14,9 @@ constexpr int IdlePasses = 8;
 }  // namespace
 
 void THxConnectionPool::TakePlace(THxCancellationToken* token) {
-    // A callback may come late, after it was taken back.
-    auto wake = [self = shared_from_this()] {
-        std::lock_guard guard(self->lock_);
-        self->placeFree_.notify_all();
+    auto wake = [this] {
+        std::lock_guard guard(lock_);
+        placeFree_.notify_all();
     };
     int number = token ? token->Register(wake) : 0;
     auto cancelled = [&] { return token && token->IsCancellationRequested(); };

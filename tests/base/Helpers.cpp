@@ -304,6 +304,22 @@ TEST(Cancellation, RunsCallbacksOnceAndCollectsTheirFailures) {
     token.ThrowIfCancellationRequested();
 }
 
+TEST(Cancellation, WaitsForACallbackThatIsTakenBack) {
+    THxCancellationToken token;
+    TEvent started;
+    std::atomic<bool> returned = false;
+    int number = token.Register([&] {
+        started.Set();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        returned = true;
+    });
+    std::thread other([&] { token.Cancel(); });
+    started.WaitFor();
+    token.Unregister(number);
+    EXPECT_TRUE(returned);
+    other.join();
+}
+
 TEST(Base32, MatchesTheStandard) {
     const char* cases[][2] = {{"", ""},
                               {"f", "MY======"},
