@@ -14,10 +14,10 @@ namespace {
 
 constexpr int32_t InsertRowCount = 200;
 
-bool IsDateTimeType(uint16_t type) {
+bool IsTimeColumn(uint16_t type) {
     return (type >= fdtDate && type <= fdtSQLTimeStamp) || (type >= fdtTimeStamp && type <= fdtTimeStampLTZ);
 }
-bool IsLargeType(uint16_t type) { return IsLongType(type) || IsLobType(type); }
+bool IsLargeColumn(uint16_t type) { return IsLongType(type) || IsLobType(type); }
 
 // What a column's values are handed over as, and the bytes of one.
 struct TExternalForm {
@@ -50,7 +50,7 @@ TExternalForm FormOf(const TQVLoaderColumn& column) {
             return {kind == fdtTimeStampTZ || kind == fdtTimeStampLTZ ? oci::TypeTimeStampTZ : oci::TypeTimeStamp, 24};
         }
         default:
-            if (IsLargeType(column.DataType)) return {oci::TypeChar, 4};
+            if (IsLargeColumn(column.DataType)) return {oci::TypeChar, 4};
             return {oci::TypeChar, column.Size > 0 ? size_t(column.Size) * 4 : 20};
     }
 }
@@ -58,7 +58,7 @@ TExternalForm FormOf(const TQVLoaderColumn& column) {
 }  // namespace
 
 void TOCILoaderColumn::SetDataType(uint16_t dataType) {
-    if (!IsDateTimeType(dataType) || !IsDateTimeType(DataType)) TQVLoaderColumn::SetDataType(dataType);
+    if (!IsTimeColumn(dataType) || !IsTimeColumn(DataType)) TQVLoaderColumn::SetDataType(dataType);
 }
 
 TOCILoader::~TOCILoader() { FreeDirectPath(); }
@@ -111,7 +111,7 @@ void TOCILoader::PrepareInsert() {
         TParamDesc& param = insert_.Params()[i];
         param.SetDataType(Columns()[i]->DataType);
         param.SetParamType(pdInput);
-        param.SetSize(IsLargeType(Columns()[i]->DataType) ? 0 : Columns()[i]->Size);
+        param.SetSize(IsLargeColumn(Columns()[i]->DataType) ? 0 : Columns()[i]->Size);
         param.SetNational(Column(i).National);
         param.SetArraySize(InsertRowCount);
     }
@@ -193,7 +193,7 @@ void TOCILoader::DescribeColumn(void* columnList, size_t index) {
 
     TExternalForm form = FormOf(column);
     column.externalType_ = form.Type;
-    column.isLob_ = IsLargeType(column.DataType);
+    column.isLob_ = IsLargeColumn(column.DataType);
     column.offset_ = rowSize_;
     rowSize_ += form.Size;
     auto set = [&](oci::TAttribute attribute, auto value) {
