@@ -29,7 +29,10 @@ void TSsh2Channel::WaitOpened(const TDeadline& deadline) {
     std::unique_lock guard(lock_);
     auto decided = [this] { return state_ != Opening; };
     if (deadline.Never()) changed_.wait(guard, decided);
-    else if (!changed_.wait_until(guard, deadline.End(), decided)) throw EHxError(heConnectionTimeout);
+    else if (!changed_.wait_until(guard, deadline.End(), decided)) {
+        state_ = Closed;  // a late answer finds nobody
+        throw EHxError(heConnectionTimeout);
+    }
     if (state_ == Refusal) throw EHxError(heOpenChannelError, refusal_);
     if (state_ == Open) return;
     guard.unlock();

@@ -9,7 +9,6 @@ namespace lumaris {
 
 namespace {
 constexpr int DefaultBufferSize = 32768;
-
 }  // namespace
 
 void THxSSHClient::SetSettings(THxSSHClientSettings settings) {

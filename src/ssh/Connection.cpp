@@ -416,8 +416,8 @@ std::shared_ptr<TSsh2Channel> TSsh2Connection::ConfirmChannelOpen(const TChannel
     TSshWriter writer(message);
     for (uint32_t value : {request.RemoteChannel, channel->number_, parameters_.WindowSize, parameters_.MaxPacketSize})
         writer.WriteUInt32(value);
+    channel->Opened(request.RemoteChannel, request.RemoteWindow, request.RemoteMaxPacket);  // data may follow at once
     SendPacket(message);
-    channel->Opened(request.RemoteChannel, request.RemoteWindow, request.RemoteMaxPacket);
     return Handle(std::move(channel));
 }
 

@@ -6,6 +6,7 @@ import subprocess
 import tempfile
 import time
 import unittest
+import warnings
 
 import oracle
 from support import direct_only, launch, parameters
@@ -68,6 +69,17 @@ class SshTest(unittest.TestCase):
             for _ in range(2):
                 self.connect(SSHServerKey=None, SSHStoragePath=folder).close()
                 self.assertEqual(len(os.listdir(folder)), 1)
+
+    def test_a_forked_child_leaves_the_tunnel_alone(self):
+        connection = self.connect()
+        with warnings.catch_warnings(action="ignore"):  # of the tunnel's thread
+            child = os.fork()
+        if child == 0:
+            del connection
+            os._exit(0)
+        self.assertEqual(os.waitpid(child, 0)[1], 0)
+        self.assertEqual(connection.cursor().execute("select 1 from dual").fetchone(), (1,))
+        connection.close()
 
     def test_a_server_that_goes_away(self):
         connection = self.connect()

@@ -114,6 +114,15 @@ TEST(LyingServer, IsFoundOut) {
     }
 }
 
+TEST(LyingServer, MaySendAnyBytes) {
+    const std::string words = Hello + Clear(ServerInit("diffie-hellman-group-exchange-sha256")) + Group(1024);
+    for (size_t i = 0; i < 300; ++i) {
+        std::string damaged = words.substr(0, words.size() - i % 3 * (i % 97));
+        damaged[i * 7919 % damaged.size()] ^= char(1 << i % 8);
+        EXPECT_NE(Meet(damaged, true).first, heSuccess);
+    }
+}
+
 TEST(LyingServer, CanGreetAtLength) {
     // The line counts, whatever comes before; then nothing follows.
     EXPECT_EQ(Meet("Welcome!\r\nSSH-2\r\nssh-2.5-x\r\n", true).second, "Socket closed. Cannot receive data");
@@ -150,16 +159,17 @@ namespace {
 // Between client and server: puts a meaningless packet in front of the server's packet with
 // this number (-1: nowhere), while packets are still clear.
 struct TRelay : TPeer {
-    TRelay(int port, int place) : TPeer([=](int fd) { Serve(fd, port, place); }) {}
+    TRelay(int port, int place) : TPeer([=, this](int fd) { Serve(fd, port, place); }) {}
+    std::atomic<bool> Silent = false;  // keeps what comes from the server
 
-    static void Serve(int client, int port, int place) {
+    void Serve(int client, int port, int place) {
         int server = socket(AF_INET, SOCK_STREAM, 0);
         sockaddr_in address{};
         address.sin_family = AF_INET;
         address.sin_port = htons(uint16_t(port));
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         if (connect(server, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) return;
-        std::thread back([=] {
+        std::thread back([=, this] {
             Copy(client, server);
             shutdown(server, SHUT_RDWR);
         });
@@ -183,9 +193,10 @@ struct TRelay : TPeer {
         back.join();
         close(server);
     }
-    static void Copy(int from, int to) {
+    void Copy(int from, int to) {
         char buffer[65536];
-        for (ssize_t count; (count = recv(from, buffer, sizeof buffer, 0)) > 0;) Send(to, {buffer, size_t(count)});
+        for (ssize_t count; (count = recv(from, buffer, sizeof buffer, 0)) > 0;)
+            if (!Silent) Send(to, {buffer, size_t(count)});
     }
 };
 
@@ -207,4 +218,23 @@ TEST(StrictExchange, NobodySlipsPacketsIn) {
             EXPECT_EQ(error.ErrorCode(), heUnexpectedPacketType) << error.what();
         }
     }
+}
+
+TEST(KeepAlive, NoticesASilentServer) {
+    if (TSshd::IsMissing()) GTEST_SKIP() << "there is no sshd";
+    TSshd server;
+    TRelay relay(server.Port, -1);
+    TEvent ended;
+    THxSSHClientSettings settings = server.Settings();
+    settings.Port = relay.Port;
+    settings.Connection.ServerAliveInterval = 1;
+    settings.Connection.ServerAliveCountMax = 2;
+    settings.Connection.OnDisconnected = [&] { ended.Set(); };
+    THxSSHClient client(settings);
+    client.Connect();
+    EXPECT_FALSE(ended.WaitFor(4000));  // it answers
+    relay.Silent = true;
+    EXPECT_TRUE(ended.WaitFor(60000));
+    EXPECT_FALSE(client.GetConnected());
+    EXPECT_THROW(client.Connection()->OpenSession(), EHxError);
 }

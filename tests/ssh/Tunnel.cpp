@@ -61,6 +61,12 @@ TEST_F(Tunnel, SpeaksEveryCipherAndMac) {
     }
 }
 
+TEST_F(Tunnel, HidesItsPacketsAmongOthers) {
+    THxSSHClientSettings settings = server_->Settings();
+    settings.Connection.MsgIgnoreRate = 100;
+    Exchange(settings);
+}
+
 TEST_F(Tunnel, SpeaksEveryKeyExchange) {
     for (const char* method :
          {"curve25519-sha256", "ecdh-sha2-nistp521", "ecdh-sha2-nistp384", "ecdh-sha2-nistp256",
