@@ -1,5 +1,10 @@
 #include "python/Binding.h"
 
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <tuple>
+
 #include "base/Text.h"
 #include "oracle/Connection.h"
 #include "oracle/Lob.h"
@@ -20,7 +25,10 @@ struct TParamValues {
     TPythonType Kind = ptUnknown;
     size_t Length = 0;  // of the longest text or bytes
     std::vector<PyObject*> Values;
+    std::vector<bool> Long;  // which values exceed MaxInlineLength; empty: none
 };
+
+[[noreturn]] void RaiseInvalidValue() { throw EError("invalid parameter value"); }
 
 TByteView BytesOf(PyObject* value, TPythonType kind) {
     switch (kind) {
@@ -89,21 +97,51 @@ void ApplyInputSizes(std::vector<TParamValues>& params, PyObject* inputSizes) {
     }
 }
 
-// The kind of the first value that isn't None decides, unless the user said it.
+bool IsBytes(TPythonType kind) { return kind == ptBytes || kind == ptBinary; }
+bool IsDate(TPythonType kind) { return kind == ptDate || kind == ptTime || kind == ptDateTime; }
+
+// The kind that holds the values of both as they are. Between ints and floats the first one
+// decides, and the values have to fit.
+TPythonType CommonKind(TPythonType a, TPythonType b) {
+    if (a == b || (IsBytes(a) && IsBytes(b))) return a;
+    if (IsDate(a) && IsDate(b)) return ptDateTime;
+    if (b == ptBool || a == ptBool) std::tie(a, b) = std::pair(a == ptBool ? b : a, ptBool);
+    if (a == ptLong || a == ptFloat)
+        if (b == ptBool || b == ptLong || b == ptFloat) return a;
+    if ((a == ptUnicode && b == ptLong) || (a == ptLong && b == ptUnicode)) return ptUnicode;
+    RaiseInvalidValue();
+}
+
+// Finds the kind that fits all values, unless the user said it, and the greatest length. Empty
+// texts and bytes are NULL and fit every kind.
 void Measure(TParamValues& param) {
-    for (PyObject* value : param.Values) {
+    const bool isGiven = param.Kind != ptUnknown;
+    TPythonType empty = ptUnknown;
+    for (size_t row = 0; row < param.Values.size(); ++row) {
+        PyObject* value = param.Values[row];
         TPythonType kind = GetPythonType(value);
         if (kind == ptNone) continue;
         if (kind == ptUnknown) throw EError("unsupported value type");
+        size_t length = BytesOf(value, kind).size();
+        if (!length && (kind == ptUnicode || IsBytes(kind))) {
+            empty = kind;
+            continue;
+        }
         if (param.Kind == ptUnknown) param.Kind = kind;
-        param.Length = std::max(param.Length, BytesOf(value, kind).size());
+        else if (!isGiven && kind != param.Kind) param.Kind = CommonKind(param.Kind, kind);
+        param.Length = std::max(param.Length, length);
+        if (length > MaxInlineLength) {
+            param.Long.resize(param.Values.size());
+            param.Long[row] = true;
+        }
     }
+    if (param.Kind == ptUnknown) param.Kind = empty;
 }
 
 int64_t ToInt64(PyObject* value) {
     int overflow;
     int64_t number = PyLong_AsLongLongAndOverflow(value, &overflow);
-    if (overflow) throw EError("invalid parameter value");
+    if (overflow) RaiseInvalidValue();
     if (number == -1 && PyErr_Occurred()) throw TPythonErrorSet();
     return number;
 }
@@ -183,10 +221,12 @@ TVariant ConvertValue(TOCICommand& command, PyObject* value, TPythonType kind, u
             info.SourceLen = int32_t(bytes.size());
         }
     }
+    // A number that is no truth value would become one.
+    if (dataType == fdtBoolean && kind == ptLong && ToInt64(value) >> 1) RaiseInvalidValue();
     TBytes result(std::max<size_t>(64, size_t(info.SourceLen) * 2) + 8);
     info.Dest = result.data();
     info.DestLen = dataType == fdtFMTBCD ? 0 : int32_t(result.size()) - 8;
-    if (converter->GetConverter(info) != csSuccess) throw EError("invalid parameter value");
+    if (converter->GetConverter(info) != csSuccess) RaiseInvalidValue();
     switch (dataType) {
         case fdtString: return std::string_view(reinterpret_cast<char*>(result.data()), size_t(info.DestLen));
         case fdtBytes: return TBytes(result.begin(), result.begin() + info.DestLen);
@@ -208,22 +248,33 @@ TVariant ConvertValue(TOCICommand& command, PyObject* value, TPythonType kind, u
 void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObject* value) {
     TPythonType kind = GetPythonType(value);
     uint16_t type = param.GetDataType();
-    bool isBytes = kind == ptBytes || kind == ptBinary;
     switch (type) {
         case fdtInt64:
-            if (kind == ptLong) return param.SetItemInt64(row, ToInt64(value));
+            if (kind == ptLong || kind == ptBool) return param.SetItemInt64(row, ToInt64(value));
+            if (kind == ptFloat) {
+                double number = ToFloat(value);
+                if (number != std::trunc(number) || std::abs(number) >= 0x1p63) RaiseInvalidValue();
+                return param.SetItemInt64(row, int64_t(number));
+            }
             break;
         case fdtFloat:
             if (kind == ptFloat) return param.SetItemFloat(row, ToFloat(value));
+            if (kind == ptLong || kind == ptBool) {
+                int64_t number = ToInt64(value);
+                constexpr int64_t exact = int64_t(1) << 53;
+                if (number < -exact || number > exact) RaiseInvalidValue();
+                return param.SetItemFloat(row, double(number));
+            }
             break;
         case fdtString:
             if (kind == ptUnicode) return param.SetItemText(row, Utf8(value));
+            if (kind == ptLong) return param.SetItemText(row, Utf8(Check(PyObject_Str(value)).Get()));
             break;
         case fdtBytes:
-            if (isBytes) return param.SetItemBytes(row, BytesOf(value, kind));
+            if (IsBytes(kind)) return param.SetItemBytes(row, BytesOf(value, kind));
             break;
         case fdtSQLTimeStamp:
-            if (kind == ptDateTime) return param.SetItemSQLTimeStamp(row, ToTimeStamp(value, kind));
+            if (IsDate(kind)) return param.SetItemSQLTimeStamp(row, ToTimeStamp(value, kind));
             break;
         case fdtDate:
             if (kind == ptDate) return param.SetItemDateTime(row, ToDateTime(ToTimeStamp(value, kind)));
@@ -234,11 +285,13 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
         case fdtBoolean:
             if (kind == ptBool) return param.SetItemValue(row, value == Py_True);
             break;
-        default:
-            // Large values, and the types of described parameters: the parameter converts.
-            return param.SetItemValue(row, ToVariant(value, kind));
+        default: break;
     }
-    param.SetItemValue(row, ConvertValue(command, value, kind, type));
+    if ((kind == ptUnicode || IsBytes(kind)) && BytesOf(value, kind).empty()) return param.SetItemNull(row, true);
+    // Large values, and the types of described parameters: the parameter converts.
+    const bool converts = type != fdtInt64 && type != fdtFloat && type != fdtString && type != fdtBytes &&
+                          type != fdtSQLTimeStamp && type != fdtDate && type != fdtTime && type != fdtBoolean;
+    param.SetItemValue(row, converts ? ToVariant(value, kind) : ConvertValue(command, value, kind, type));
 }
 
 // The values of each parameter, with their kind and greatest length.
@@ -252,11 +305,11 @@ std::vector<TParamValues> Collect(TOCICommand& command, const TParamRows& rows, 
     return params;
 }
 
-void StoreValues(TOCICommand& command, TOraParamDesc& param, const TParamValues& values) {
-    param.SetArraySize(int32_t(values.Values.size()));
+void StoreValues(TOCICommand& command, TOraParamDesc& param, std::span<PyObject* const> values) {
+    param.SetArraySize(int32_t(values.size()));
     param.CreateValueObjects();
     int32_t row = 0;
-    for (PyObject* value : values.Values) {
+    for (PyObject* value : values) {
         if (value == Py_None) param.SetItemNull(row, true);
         else StoreValue(command, param, row, value);
         ++row;
@@ -282,30 +335,57 @@ TParamRows::TParamRows(PyObject* container, bool many) : IsNone(!many && contain
     if (Runs.size() > INT32_MAX) throw EError("too many parameter rows");
 }
 
-int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes,
-                   TOraParamDataTypeDetector& detector) {
+struct TParamBatch::TParam : TParamValues {};
+
+TParamBatch::TParamBatch(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes,
+                         TOraParamDataTypeDetector& detector)
+    : command_(command), detector_(detector) {
     if (!rows) {
         // Whatever the last run left in the parameters is not for this one.
         if (!command.Params().IsEmpty()) throw EError("incorrect number of parameter values");
-        return 1;
+        return;
     }
-    if (rows->Runs.empty()) return 0;
-    std::vector<TParamValues> params = Collect(command, *rows, inputSizes);
-    bool textsAreNational = !command.Connection()->HasUnicodeDatabase();
-    for (size_t i = 0; i < params.size(); ++i) {
-        TOraParamDesc& param = Param(command, i);
-        uint16_t type = DataTypeOf(params[i].Kind, params[i].Length), subType = 0;
-        if (IsLobType(type)) detector.Detect(command, param.GetName(), type, subType);
-        param.SetDataType(type);
-        param.SetSubDataType(subType);
-        param.SetParamType(IsLobType(type) ? pdInput : pdUnknown);
-        // Texts go in the national character set where the database's own can't hold them all.
-        // Elsewhere they don't: compared with national texts, columns would lose their indexes.
-        param.SetNational(IsNationalType(type) || IsNationalType(subType) || (type == fdtString && textsAreNational));
-        param.SetSize(int32_t(std::min(params[i].Length, MaxInlineLength)));
-        StoreValues(command, param, params[i]);
+    runs_ = int32_t(rows->Runs.size());
+    if (!runs_) return;
+    for (TParamValues& values : Collect(command, *rows, inputSizes)) params_.push_back({std::move(values)});
+}
+
+TParamBatch::~TParamBatch() = default;
+
+int32_t TParamBatch::BindNext() {
+    if (next_ == runs_) return 0;
+    auto needsLobs = [&](size_t run) {
+        return std::ranges::any_of(params_,
+                                   [&](const TParam& param) { return !param.Long.empty() && param.Long[run]; });
+    };
+    const size_t first = size_t(next_), all = size_t(runs_);
+    size_t end = all;
+    if (std::ranges::any_of(params_, [](const TParam& param) { return !param.Long.empty(); })) {
+        const bool lobs = needsLobs(first);
+        for (end = first + 1; end < all && needsLobs(end) == lobs;) ++end;
     }
-    return int32_t(rows->Runs.size());
+    for (size_t i = 0; i < params_.size(); ++i) BindParam(i, first, end);
+    next_ = int32_t(end);
+    return int32_t(end - first);
+}
+
+void TParamBatch::BindParam(size_t index, size_t first, size_t end) {
+    const TParam& values = params_[index];
+    TOraParamDesc& param = Param(command_, index);
+    const bool isLong = !values.Long.empty() && std::find(values.Long.begin() + first, values.Long.begin() + end,
+                                                          true) != values.Long.begin() + end;
+    const size_t inlineLength = std::min(values.Length, MaxInlineLength);
+    uint16_t type = DataTypeOf(values.Kind, isLong ? values.Length : inlineLength), subType = 0;
+    if (IsLobType(type)) detector_.Detect(command_, param.GetName(), type, subType);
+    param.SetDataType(type);
+    param.SetSubDataType(subType);
+    param.SetParamType(IsLobType(type) ? pdInput : pdUnknown);
+    // Texts go in the national character set where the database's own can't hold them all.
+    // Elsewhere they don't: compared with national texts, columns would lose their indexes.
+    const bool textsAreNational = !command_.Connection()->HasUnicodeDatabase();
+    param.SetNational(IsNationalType(type) || IsNationalType(subType) || (type == fdtString && textsAreNational));
+    param.SetSize(int32_t(inlineLength));
+    StoreValues(command_, param, std::span(values.Values).subspan(first, end - first));
 }
 
 void BindArguments(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes) {
@@ -316,7 +396,7 @@ void BindArguments(TOCICommand& command, const TParamRows* rows, PyObject* input
         // A NUMBER argument has the type of a float, which doesn't hold every int.
         bool isBinary = param.GetSubDataType() == fdtBinaryFloat || param.GetSubDataType() == fdtBinaryDouble;
         if (params[i].Kind == ptLong && param.GetDataType() == fdtFloat && !isBinary) param.SetDataType(fdtNumber);
-        StoreValues(command, param, params[i]);
+        StoreValues(command, param, params[i].Values);
     }
 }
 

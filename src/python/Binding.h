@@ -20,12 +20,32 @@ public:
     std::vector<PyRef> Runs;  // each a tuple, list or dict; they keep the values alive
 };
 
-// Binds the values and returns the number of runs. `inputSizes` is what setinputsizes was
-// given, or nullptr.
-//
-// Every value is checked and converted here: when this fails, the statement hasn't been sent.
-int32_t BindParams(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes,
-                   TOraParamDataTypeDetector& detector);
+// The runs of a statement, bound for one call after the other: mostly there is one for all.
+// Texts and bytes that are too long for a plain value make LOBs of their parameter, which cost
+// calls of their own, so such rows go apart from the others.
+class TParamBatch {
+public:
+    // Checks the kinds of all values. No rows: a statement without parameters. `inputSizes` is
+    // what setinputsizes was given, or nullptr.
+    TParamBatch(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes,
+                TOraParamDataTypeDetector& detector);
+    ~TParamBatch();
+
+    int32_t Runs() const { return runs_; }
+    // Binds the next runs and returns their number, or 0 behind the last one. A value that
+    // doesn't fit is refused here: then nothing of them has been sent.
+    int32_t BindNext();
+
+private:
+    struct TParam;
+    void BindParam(size_t index, size_t first, size_t end);
+
+    TOCICommand& command_;
+    TOraParamDataTypeDetector& detector_;
+    std::vector<TParam> params_;
+    int32_t runs_ = 1;
+    int32_t next_ = 0;
+};
 
 // The same for a described procedure, whose parameters have their types. Without rows all
 // are NULL.

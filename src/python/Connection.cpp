@@ -139,6 +139,17 @@ void TPythonConnection::CancelImplicitTransaction() {
     core_->AutoCommit = true;
 }
 
+static constexpr char runsSavepoint[] = "BEFORE_RUNS";
+
+void TPythonConnection::SetSavepoint() { core_->GetInternalTransaction().Savepoint(runsSavepoint); }
+
+void TPythonConnection::RollbackToSavepoint() {
+    try {
+        if (IsConnected()) core_->GetInternalTransaction().RollbackToSavepoint(runsSavepoint);
+    } catch (...) {  // the statement's own failure is the one to tell
+    }
+}
+
 void TPythonConnection::ResetTypeMap() {
     TQVMapRules& rules = core_->MapRules;
     rules.Clear();

@@ -46,6 +46,9 @@ public:
     // CancelImplicitTransaction takes back after a failure.
     bool BeginImplicitTransaction();
     void CancelImplicitTransaction();
+    // For calls of more than one run inside a transaction, which are undone alone.
+    void SetSavepoint();
+    void RollbackToSavepoint();
 
     // Conversion rules of the user stand before the default ones. `name` is empty, or
     // `dbType` 0. A length of -1 is none.

@@ -59,8 +59,10 @@ void TPythonCursor::Execute(std::string_view text, const TParamRows* params) {
         recordSet_->Prepare();  // sends nothing
         text_ = text;
     }
-    int32_t runs = BindParams(recordSet_->Command(), params, inputSizes_.Get(), detector_);
-    Run(runs, [] {});
+    TParamBatch batch(recordSet_->Command(), params, inputSizes_.Get(), detector_);
+    const int32_t bound = batch.BindNext();
+    Run(
+        batch.Runs(), bound, [&] { return batch.BindNext(); }, [] {});
 }
 
 PyRef TPythonCursor::CallProc(std::string_view name, const TParamRows* params) {
@@ -71,34 +73,47 @@ PyRef TPythonCursor::CallProc(std::string_view name, const TParamRows* params) {
     recordSet_->Command().CreateProcCall(std::string(name));
     BindArguments(recordSet_->Command(), params, inputSizes_.Get());
     PyRef values;
-    Run(1, [&] { values = ParamValues(); });
+    Run(
+        1, 1, [] { return 0; }, [&] { values = ParamValues(); });
     return values;
 }
 
-// Runs what is prepared and bound, opens the rows that it returns and does what is left.
-template <class TBody>
-void TPythonCursor::Run(int32_t runs, TBody afterwards) {
+// Runs what is prepared and bound, opens the rows that it returns and does what is left. Of
+// `runs` in all, `bound` are bound; bindNext() binds the next ones. A failure undoes what this
+// did, and nothing else.
+template <class TBindNext, class TBody>
+void TPythonCursor::Run(int32_t runs, int32_t bound, TBindNext bindNext, TBody afterwards) {
     TOCICommand& command = recordSet_->Command();
-    bool began = connection_->BeginImplicitTransaction();
+    const bool returnsRows = ReturnsRows();
+    const bool autoCommit = connection_->AutoCommit();
+    const bool began = connection_->BeginImplicitTransaction();
+    // The server undoes a single run by itself.
+    const bool hasSavepoint = runs > 1 && !returnsRows && !autoCommit && !began;
+    if (hasSavepoint) connection_->SetSavepoint();
     try {
-        if (ReturnsRows()) {
-            recordSet_->Open();
-        } else if (runs > 0) {
-            recordSet_->ExecuteCommand(runs, 0);
-            if (ReturnsRows()) recordSet_->Open();  // reads what the block has opened
+        int64_t rows = 0;
+        if (returnsRows) recordSet_->Open();
+        for (int32_t done = 0; !returnsRows && bound > 0; bound = bindNext()) {
+            done += bound;
+            command.AutoCommit = done == runs;  // all runs or none
+            command.SetCursor(nullptr);
+            recordSet_->ExecuteCommand(bound, 0);
+            rows += command.GetRowsProcessed();
         }
+        if (!returnsRows && ReturnsRows()) recordSet_->Open();  // reads what the block has opened
         if (recordSet_->Active()) {
             rows_.emplace(*recordSet_);
             description_ = rows_->Description();
         } else {
-            rowCount_ = runs > 0 ? int32_t(command.GetRowsProcessed()) : 0;
+            rowCount_ = int32_t(rows);
         }
         afterwards();
     } catch (...) {
         rows_.reset();
         rowCount_ = -1;
-        // The runs before the one that failed must not be committed by the next statement.
-        if (began || (runs > 1 && connection_->AutoCommit())) connection_->CancelImplicitTransaction();
+        command.AutoCommit = true;
+        if (began || (runs > 1 && autoCommit)) connection_->CancelImplicitTransaction();
+        else if (hasSavepoint) connection_->RollbackToSavepoint();
         throw;
     }
     state_ = psExecuted;

@@ -67,8 +67,8 @@ public:
 
 private:
     void Reset();
-    template <class TBody>
-    void Run(int32_t runs, TBody afterwards);
+    template <class TBindNext, class TBody>
+    void Run(int32_t runs, int32_t bound, TBindNext bindNext, TBody afterwards);
     PyRef ParamValues() const;
     bool ReturnsRows() const { return recordSet_ && recordSet_->RowsReturn(); }
     const uint8_t* NextRecord();

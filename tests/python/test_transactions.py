@@ -67,6 +67,23 @@ class TransactionsTest(DatabaseTest):
         self.insert(5)
         self.assertEqual(self.committed(), [5])
 
+    def test_a_failed_call_is_undone_and_nothing_else(self):
+        self.table("a number(9) not null, c clob", "l")
+        for rows in ([(1, "x"), (2, "x"), (None, "x")], [(1, "x"), (2, "x" * 5000), (None, "x")]):
+            for autocommit in True, False:
+                for earlier in [], [7]:
+                    with self.subTest(rows=len(rows[1][1]), autocommit=autocommit, earlier=earlier):
+                        self.connection.autocommit = autocommit
+                        for value in earlier:
+                            self.cursor.execute("insert into l values (:a, null)", value)
+                        with self.assertRaises(oracle.OperationalError):
+                            self.cursor.executemany("insert into l values (:a, :c)", rows)
+                        self.assertEqual([a for a, in self.query("select a from l")], earlier)
+                        self.connection.rollback()
+                        self.assertEqual([a for a, in self.query("select a from l")], earlier if autocommit else [])
+                        self.cursor.execute("delete from l")
+                        self.connection.commit()
+
     def test_a_repeated_statement_follows_the_switch(self):
         text = "insert into t values (:a)"
         self.cursor.execute(text, 1)

@@ -1,9 +1,11 @@
 """Values of every kind, into the database and back."""
 
 import array
+import collections
 import datetime
 import decimal
 import struct
+import types
 import unittest
 
 import oracle
@@ -139,6 +141,56 @@ class ParametersTest(DatabaseTest):
         self.assertEqual(self.query("select :a + :b from dual", array.array("i", [3, 4])), [(7.0,)])
         self.assertEqual(self.query("select 1 from dual", None), [(1.0,)])
 
+    def test_everything_like_a_mapping_or_an_iterable(self):
+        text = "insert into t values (:a, :b)"
+        names = {"A": 1, "b": "x"}
+        for values in (collections.ChainMap(names), collections.UserDict(names), types.MappingProxyType(names),
+                       names.values(), collections.deque([1, "x"]), collections.UserList([1, "x"])):
+            with self.subTest(type=type(values)):
+                self.cursor.execute(text, values)
+                self.cursor.executemany(text, [values] * 2)
+        for rows in ({(1, "x"), (1, "x", )}, frozenset([(1, "x")]), {"r": (1, "x")}.values(), collections.deque([(1, "x")]),
+                     collections.ChainMap({"r": (1, "x")})):
+            with self.subTest(type=type(rows)):
+                self.cursor.executemany(text, rows)
+        self.assertEqual(self.query("select a, b, count(*) from t group by a, b"), [(1, "x", 23.0)])
+
+    def test_rows_of_mixed_kinds_keep_every_value(self):
+        day, moment = datetime.date(2024, 2, 29), datetime.datetime(2024, 2, 29, 12, 34, 56, 789000)
+        cases = [
+            ("number", [True, 2, 3], [1.0, 2.0, 3.0]), ("number", [False, 2.5], [0.0, 2.5]), ("number", [2.5, 3, True], [2.5, 3.0, 1.0]),
+            ("raw(9)", ["", b"a\xff", oracle.Binary(b"b")], [None, b"a\xff", b"b"]), ("varchar2(9)", [b"", "a"], [None, "a"]),
+            ("varchar2(9)", [7, "007"], ["7", "007"]), ("varchar2(9)", ["007", 7], ["007", "7"]), ("number(9)", [None, "", 5], [None, None, 5]),
+            ("timestamp", [day, moment], [datetime.datetime(2024, 2, 29), moment]),
+        ]
+        wrong = [("number", [1, 2.5]), ("number", [0.5, 2**53 + 1]), ("number", [True, b"a"]), ("raw(9)", [b"a", "b"]),
+                 ("varchar2(9)", ["a", b"b"]), ("varchar2(9)", ["a", day]), ("number", [1, moment]), ("varchar2(9)", ["a", 0.1])]
+        for kind, values, *expected in cases + wrong:
+            with self.subTest(kind=kind, values=values):
+                self.cursor.execute(f"create table m (i number(5), v {kind})")
+                try:
+                    rows = list(enumerate(values))
+                    if expected:
+                        self.cursor.executemany("insert into m values (:i, :v)", rows)
+                    else:
+                        with self.assertRaisesRegex(oracle.OperationalError, "invalid parameter value"):
+                            self.cursor.executemany("insert into m values (:i, :v)", rows)
+                    self.assertEqual([v for _, v in self.query("select i, v from m order by i")], expected[0] if expected else [])
+                finally:
+                    self.cursor.execute("drop table m")
+
+    def test_a_long_text_costs_its_own_row_only(self):
+        def trips():
+            return self.connect().cursor().execute("select * from standin").fetchone()[0]
+        self.table("i number(9), c clob, d varchar2(4000)", "l")
+        rows = [(i, "x" * (5000 if i in (0, 500, 501, 999) else 10), "y" if i % 3 else None) for i in range(1000)]
+        before = trips()
+        self.cursor.executemany("insert into l values (:i, :c, :d)", rows)
+        self.assertEqual(self.cursor.rowcount, 1000)
+        self.assertLess(trips() - before, 60)
+        self.assertEqual(self.query("select * from l order by i"), rows)
+        self.assertEqual([i for i, in self.query("select i from l")], list(range(1000)))
+
     def test_wrong_containers(self):
         cases = [((1,), "incorrect number of parameter values"), ({"a": 1, "c": 2}, "parameter `c` not found"),
                  ((1, 2, 3), "incorrect number of parameter values"), ({"a": 1, "A": 2}, "incorrect number of parameter values")]
@@ -146,8 +198,10 @@ class ParametersTest(DatabaseTest):
         for values, text in cases:
             with self.subTest(values=values), self.assertRaisesRegex(oracle.OperationalError, text):
                 self.cursor.execute("insert into t values (:a, :b)", values)
-        # Must not store the last values again.
-        self.assertRaises(oracle.OperationalError, self.cursor.execute, "insert into t values (:a, :b)")
+        for call in (lambda text: self.cursor.execute(text),  # must not store the last values again
+                     lambda text: self.cursor.executemany(text, [{1, "x"}]),  # a set has no order
+                     lambda text: self.cursor.execute(text, bytearray(b"ab"))):
+            self.assertRaises(oracle.OperationalError, call, "insert into t values (:a, :b)")
         self.assertEqual(self.query("select count(*) from t"), [(1.0,)])
 
     def test_many_rows_go_in_one_call(self):
