@@ -121,6 +121,16 @@ const TEncoding& ClientEncoding(const TNetSvcCtx& svc, uint16_t charset) {
     return svc.Env()->UTF16Mode ? TEncoding::Unicode() : GetEncodingByCharsetId(svc, charset);
 }
 
+// Whether big-endian UTF-16 breaks off between the halves of a character.
+bool EndsInsidePair(TByteView text) { return text.size() >= 2 && (text[text.size() - 2] & 0xFC) == 0xD8; }
+
+// The length of a text in UTF-8 as the server counts it.
+size_t Utf16Length(std::string_view text) {
+    size_t count = 0;
+    for (char c : text) count += (uint8_t(c) & 0xC0) != 0x80 ? 1 + (uint8_t(c) >= 0xF0) : 0;
+    return count;
+}
+
 // The length of a value that the locator itself holds, or 0.
 size_t InlineLength(TByteView locator) {
     return locator.size() >= 102 && locator[101] == 1 ? LoadBE<uint16_t>(&locator[94]) : 0;
@@ -138,7 +148,6 @@ TNetLobPrefetch TNetLobPrefetch::Read(TTNSConnection& connection, uint16_t lobTy
         prefetch.Flags = connection.ReadUB1();
     }
     connection.ReadCLRBytes(prefetch.Data);
-    if (prefetchSize < prefetch.Length) prefetch.Data.clear();
     return prefetch;
 }
 
@@ -226,16 +235,15 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
         most = caller == wide ? 2 : uint32_t(GetMaxCharLength(id));
     }
 
-    // What came with the row serves the first read, if that wants all of it.
+    // What came with the row serves the first read, if that wants all of it and all has come.
     TBytes first = Prefetch ? std::exchange(Prefetch->Data, {}) : TBytes();
     bool wantsAll = Prefetch && offset == 1 && (amount == 0 || amount >= Prefetch->Length);
-    if (wantsAll && (Prefetch->Length == 0 || !first.empty())) {
-        if (IsText()) {
-            bool national = Prefetch->CharsetId == 1000 || Prefetch->CharsetId == 2000 || CharsetForm == 2;
-            first = TEncoding::Convert(
-                national ? TEncoding::BigEndianUnicode() : GetEncodingByCharsetId(svc, Prefetch->CharsetId), *caller,
-                first);
-        }
+    // The character set that comes with the text is the database's own, not that of the text.
+    bool isWide = Prefetch && (Prefetch->CharsetId == 1000 || Prefetch->CharsetId == 2000 || CharsetForm == 2);
+    size_t arrived = !IsText() ? first.size() : isWide ? first.size() / 2 : Utf16Length(AsText(first));
+    if (wantsAll && arrived >= Prefetch->Length) {
+        if (IsText())
+            first = TEncoding::Convert(isWide ? TEncoding::BigEndianUnicode() : TEncoding::UTF8(), *caller, first);
         if (first.size() <= size) {
             if (!first.empty()) std::memcpy(buffer, first.data(), first.size());
             amount = uint32_t(first.size()) / least;
@@ -256,6 +264,17 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
                           .BufferSize = size};
     int32_t status = call.Run(svc, error);
     if (status != Success) return status;
+    if (convert && data == &TEncoding::BigEndianUnicode() && EndsInsidePair(call.Received)) {
+        // A character that the end of the piece splits comes whole with the next one, or alone.
+        if (call.Received.size() == 2) {
+            call.Amount = 2;
+            call.Received.clear();
+            if (int32_t again = call.Run(svc, error)) return again;
+        } else {
+            call.Received.resize(call.Received.size() - 2);
+            --call.Amount;
+        }
+    }
     offset += uint32_t(call.Amount);
     size_t count = call.ReceivedSize;
     if (swap) CopySwapWordBytes(buffer, buffer, count);

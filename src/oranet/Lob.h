@@ -24,7 +24,7 @@ struct TNetLobPrefetch {
     uint32_t Length = 0;  // of the whole LOB, in characters or bytes
     uint16_t CharsetId = 0;
     uint8_t Flags = 0;
-    TBytes Data;  // all of the value, or nothing
+    TBytes Data;  // the first bytes of the value, or all of it
 
     static TNetLobPrefetch Read(TTNSConnection& connection, uint16_t lobType, uint32_t prefetchSize);
 };

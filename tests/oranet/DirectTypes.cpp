@@ -92,6 +92,30 @@ TEST_P(Direct, LobsThatCameWithTheRowNeedNoCall) {
         for (void* lob : row) S.Api.OCIDescriptorFree(lob, oci::DescriptorLob);
 }
 
+TEST_P(Direct, PiecesOfTextHoldWholeCharacters) {
+    std::string text = "x";
+    for (int i = 0; i < 9; ++i) text += "\xF0\x9F\x98\x80";
+    Run("create table w (c clob)");
+    Run("insert into w values ('" + text + "')");
+    void* lob = S.Descriptor(oci::DescriptorLob);
+    for (uint32_t size : {7u, 9u, 20u, 100u}) {
+        SCOPED_TRACE(size);
+        TDirectStatement query(S, "select c from w");
+        ASSERT_EQ(query.Execute(), 0) << S.ErrorText();
+        query.Define(1, &lob, 8, oci::TypeClob);
+        ASSERT_GE(query.Fetch(), 0) << S.ErrorText();
+        std::string read, piece(size, 0);
+        for (int32_t status = oci::NeedData; status == oci::NeedData && read.size() < 100;) {
+            uint32_t amount = 0;
+            status = S.Api.OCILobRead(S.Svc, S.Err, lob, &amount, 1, piece.data(), size, nullptr, nullptr, 0, 1);
+            ASSERT_GE(status, 0) << S.ErrorText();
+            read.append(piece, 0, amount);
+        }
+        EXPECT_EQ(read, text);
+    }
+    S.Api.OCIDescriptorFree(lob, oci::DescriptorLob);
+}
+
 TEST_P(Direct, TimesAndIntervalsKeepTheirZones) {
     struct TCase {
         const char* Sql;

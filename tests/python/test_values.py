@@ -92,6 +92,16 @@ class ValuesTest(DatabaseTest):
         ((text_back, data_back),) = self.query("select c, b from t")
         self.assertTrue(text_back == text and data_back == data)
 
+    def test_large_objects_that_come_with_their_rows(self):
+        self.table("i number(9), c clob, b blob")
+        rows = [(i, "ä" * size, b"x" * size) for i, size in enumerate([1, 10000, 16384, 16385, 20000, 32768, 32769])]
+        rows.append((9, "a" + "😀" * 9000, b""))
+        for row in rows:
+            self.cursor.execute("insert into t values (:i, :c, :b)", row)
+        rows[-1] = rows[-1][:2] + (None,)
+        for _ in range(2):      # from the second time on they come along
+            self.assertTrue(self.query("select * from t order by i") == rows)
+
     def test_values_that_have_no_place(self):
         class Odd:
             pass
@@ -119,12 +129,19 @@ class ValuesTest(DatabaseTest):
 class NarrowDatabaseTest(DatabaseTest):
     """A database whose own character set is Windows-1252."""
 
-    options = "--charset", 178
+    options = "--charset", 178, "--utf8-clobs"
 
     def test_national_columns_keep_every_character(self):
         self.table("a varchar2(50), n nvarchar2(50)")
         self.cursor.execute("insert into t values (:a, :n)", ("Käse €", "Käse 中文 😀"))
         self.assertEqual(self.query("select a, n from t where a = :a", "Käse €"), [("Käse €", "Käse 中文 😀")])
+
+    def test_large_texts(self):
+        self.table("c clob")
+        for text in "Käse €", "Käse €" * 3000:
+            self.cursor.execute("insert into t values (:c)", text)
+        for _ in range(2):
+            self.assertTrue(self.query("select c from t") == [("Käse €",), ("Käse €" * 3000,)])
 
 
 class ParametersTest(DatabaseTest):

@@ -98,13 +98,16 @@ class RowWriter:
                 lob = lobs.open(locator)
                 w.u(lob.length(), 8060 // lob.unit)
                 if define.char_size:
-                    data = lob.read(1, define.char_size)
+                    # So many bytes, whatever the unit of the length is.
+                    data = lob.read(1, define.char_size // (lob.unit if wide else 1))
                     if lob.kind == "clob":
                         if wide:
                             w.u1(1).u(2000)
                         else:
-                            w.u1(0)
-                            data = data.decode("utf-16-be", "replace").encode()
+                            # The text is the client's, the character set that is told the database's own.
+                            w.u1(1).u(873 if self.statements.engine.encoding == "utf-8" else 178)
+                            data = data.decode("utf-16-be", "replace").encode()[:define.char_size]
+                            data = data.decode("utf-8", "ignore").encode()
                         w.u1(1)
                     w.clr(data)
             return bytes(w.clr(locator))
