@@ -64,7 +64,7 @@ private:
     uint16_t acceptVersion_ = 0;
     uint8_t flags0_ = 0, flags1_ = 0;
 
-    int encryption_ = -1, integrity_ = -1;  // what the server chose; -1 is unknown
+    int encryption_ = -1, integrity_ = 0;  // what the server chose; it may leave integrity out
     TBytes publicKey_, sessionKey_, initMaterial_;
     bool active_ = false, rekeyed_ = false;
     std::unique_ptr<TSymmetricAlgorithm> cipher_;

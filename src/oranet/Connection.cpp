@@ -78,12 +78,20 @@ void TTNSConnection::ConnectAddressList(const std::vector<TNetServerAddress>& ad
         addressText_ += (addressText_.empty() ? "" : ",") + address.Host + ":" + address.Port;
 
     if (addressIndex_ >= list.size()) addressIndex_ = 0;
+    const auto start = std::chrono::steady_clock::now();
     std::exception_ptr refused, unreachable, other;
     for (size_t tries = 0; tries < list.size(); tries++) {
         const TNetServerAddress& address = list[addressIndex_];
         int port = PortNumber(address.Port);
         try {
-            return Connect(address, port, timeout);
+            // What the addresses before didn't need is there for the next ones.
+            auto end = start + std::chrono::seconds(timeout);
+            auto left = std::chrono::ceil<std::chrono::seconds>(end - std::chrono::steady_clock::now()).count();
+            auto share = std::max<int64_t>(left / int64_t(list.size() - tries), 1);
+            SetTimeLimit(timeout > 0 ? int(share) : 0);
+            Connect(address, port);
+            if (timeout > 0) deadline_ = end;
+            return;
         } catch (const EDBError&) { refused = std::current_exception(); } catch (const SocketException&) {
             unreachable = std::current_exception();
         } catch (const std::exception&) { other = std::current_exception(); }
@@ -93,13 +101,10 @@ void TTNSConnection::ConnectAddressList(const std::vector<TNetServerAddress>& ad
     std::rethrow_exception(refused ? refused : unreachable ? unreachable : other);
 }
 
-void TTNSConnection::Connect(TNetServerAddress address, int port, int timeout) {
+void TTNSConnection::Connect(TNetServerAddress address, int port) {
     ResetForms();
     StartTransport(CreateNetTransport(address.Protocol, address.SSLServerCertDN, Options));
-    auto open = [&] {
-        transport_->Connect(IPVersion, address.Host, port, timeout);
-        transport_->SetReceiveTimeout(timeout);
-    };
+    auto open = [&] { transport_->Connect(IPVersion, address.Host, port, TimeLeft()); };
     open();
 
     std::string connectData = BuildConnectDescriptor(address, port);

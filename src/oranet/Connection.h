@@ -38,8 +38,8 @@ public:
     TNetTransportOptions Options;
 
     // Tries the addresses in turn, beginning with the one that answered last. Raises the
-    // most telling of their errors when none does. `timeout`, in seconds, limits the opening
-    // of the stream and then the wait for each answer, until SetReceiveTimeout lifts it.
+    // most telling of their errors when none does. `timeout`, in seconds, limits all of it, and
+    // what follows until SetTimeLimit lifts it; each address has its share.
     void ConnectAddressList(const std::vector<TNetServerAddress>& addresses, int timeout);
 
     // "host:port,host:port": every address of the last connect, for error texts.
@@ -48,7 +48,7 @@ public:
     const std::string& AcceptData() const { return acceptData_; }
 
 private:
-    void Connect(TNetServerAddress address, int port, int timeout);
+    void Connect(TNetServerAddress address, int port);
     void SendConnect(const std::string& connectData);
     void ParseAccept(const TPacket& packet);
     std::string ReadRedirect(const TPacket& packet);

@@ -124,6 +124,19 @@ void TPacketStream::SetSendLimit(size_t checksumLength, bool blockCipher) {
 
 // ---------------------------------------------------------------- receiving
 
+void TPacketStream::SetTimeLimit(int seconds) {
+    deadline_ = seconds > 0 ? std::chrono::steady_clock::now() + std::chrono::seconds(seconds)
+                            : std::chrono::steady_clock::time_point();
+    if (transport_) transport_->SetReceiveTimeout(seconds);
+}
+
+int TPacketStream::TimeLeft() const {
+    if (deadline_ == std::chrono::steady_clock::time_point()) return 0;
+    auto left = std::chrono::ceil<std::chrono::seconds>(deadline_ - std::chrono::steady_clock::now()).count();
+    if (left <= 0) throw SocketException("Connection timed out", ETIMEDOUT);
+    return int(left);
+}
+
 // Has `count` bytes from nextPacket_ on in the buffer, and whatever else has arrived.
 void TPacketStream::Fill(size_t count) {
     if (inputEnd_ - nextPacket_ >= count) return;
@@ -133,6 +146,7 @@ void TPacketStream::Fill(size_t count) {
         nextPacket_ = 0;
     }
     while (inputEnd_ - nextPacket_ < count) {
+        if (int seconds = TimeLeft(); seconds && transport_) transport_->SetReceiveTimeout(seconds);
         size_t got = transport_ ? transport_->Read(std::span(receive_).subspan(inputEnd_)) : 0;
         if (got == 0) RaiseEndOfFile();
         inputEnd_ += got;

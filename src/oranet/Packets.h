@@ -9,6 +9,7 @@
 // 1 break, 2 reset.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <mutex>
 
@@ -61,10 +62,8 @@ public:
     // Grows with every request, so that the owner of queued messages knows theirs.
     uint32_t RequestNumber() const { return requestNumber_; }
 
-    // Limits the wait for each answer, in seconds; 0 doesn't.
-    void SetReceiveTimeout(int seconds) {
-        if (transport_) transport_->SetReceiveTimeout(seconds);
-    }
+    // Limits all that is waited for from now on, in seconds, until it is set anew; 0 doesn't.
+    void SetTimeLimit(int seconds);
 
     // Says goodbye (a DATA packet with flags 64) and closes; the stream can connect anew.
     void Disconnect();
@@ -91,11 +90,14 @@ protected:
     // Takes the stream of a new connection attempt and forgets the state of the last.
     void StartTransport(std::unique_ptr<TNetTransport> transport);
     void DropTransport();
+    // In seconds, 0 without a limit. Raises SocketException with ETIMEDOUT when none is left.
+    int TimeLeft() const;
     // Forgets what was received: the transport was reopened.
     void DropInput();
 
     std::unique_ptr<TNetTransport> transport_;
     std::unique_ptr<TAnoNegotiator> negotiator_;
+    std::chrono::steady_clock::time_point deadline_{};  // none: the epoch
     size_t sdu_ = DefaultSDU;
     size_t sendLimit_ = DefaultSDU;  // the longest packet before sealing
 

@@ -78,7 +78,8 @@ int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, uint32_t, uint32_t mode) {
             int32_t status = Authenticate(error, who);
             if (!Succeeded(status)) return status;
             if (!ServerVersionNumber) AskVersion();  // the logon of old servers doesn't tell it
-            RunSessionSetup(error);
+            TNetErrorHandle setup(Env());  // `error` may hold what the server wants the user to know
+            RunSessionSetup(&setup);
             BeginSession();
             return status;
         } catch (const ENetBreak&) {
@@ -91,7 +92,7 @@ int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, uint32_t, uint32_t mode) {
 }
 
 void TNetSvcCtx::BeginSession() {
-    GetConnection().SetReceiveTimeout(0);  // calls may take their time
+    GetConnection().SetTimeLimit(0);  // calls may take their time
     LoggedOn = true;
 }
 

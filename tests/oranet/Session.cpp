@@ -48,6 +48,7 @@ TEST(Session, RunsFromLogonToLogoff) {
         {{"--level", "11", "--verifier", "6949"}, 11107},
         {{"--level", "12", "--verifier", "6949"}, 11204},
         {{"--level", "13", "--services", "none"}, 12102},
+        {{"--services", "partial"}, 19000},
         {{"--level", "18", "--verifier", "18453", "--cut", "1"}, 19000},
         {{"--level", "18", "--verifier", "6949", "--cut", "7", "--resends", "2", "--redirects", "2"}, 19000},
         {{"--level", "25", "--verifier", "18453", "--long-breaks"}, 23000},
@@ -75,6 +76,25 @@ TEST(Session, RunsFromLogonToLogoff) {
         EXPECT_EQ(session.Svc.Logoff(&session.Error), 0);
         EXPECT_EQ(session.Logon(), 0) << session.Error.ErrorText;
     }
+}
+
+TEST(Session, TellsThatThePasswordExpires) {
+    TStandIn server(TOptions{"--expiring"});
+    TSession session(server.Address());
+    EXPECT_EQ(session.Logon(), oci::SuccessWithInfo);
+    EXPECT_EQ(session.Error.ErrorCode, 28002);
+    EXPECT_NE(session.Error.ErrorText.find("expire"), std::string::npos);
+}
+
+// Each answer comes in time, all of them together don't.
+TEST(Session, TheTimeLimitIsForTheWholeConnect) {
+    TStandIn server(TOptions{"--delay", "1.5"});
+    TSession session(server.Address());
+    session.Svc.ConnectTimeout = 3;
+    auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(session.Logon(), oci::Error);
+    EXPECT_NE(session.Error.ErrorText.find("timed out"), std::string::npos) << session.Error.ErrorText;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
 }
 
 TEST(Session, RefusedLogons) {

@@ -48,7 +48,7 @@ HELP = {
     "expiring": "warn at logon that the password will expire",
     "charset": "character set of the database: 873 (AL32UTF8) or 178 (WE8MSWIN1252)",
     "utf8_clobs": "send the characters of CLOBs as UTF-8; databases of today send UTF-16",
-    "services": "network services: none (the exchange without algorithms), off (no exchange)",
+    "services": "network services: none (the exchange without algorithms), off (no exchange), partial (some are not answered)",
     "encryption": "AES: 17 (256 bits), 16, 15; 0 is none",
     "integrity": "SHA-2: 5 (256 bits), 6, 4; 0 is none",
     "prime": "hexadecimal bytes to send as the prime of the key agreement",

@@ -63,9 +63,10 @@ def write_services(version, services):
     return MAGIC + struct.pack(">H4sHB", len(body) + 13, version, len(services), 0) + body
 
 
-def negotiate(net, encryption, integrity, version, bad_prime=b""):
+def negotiate(net, encryption, integrity, version, bad_prime=b"", partial=False):
     """Answers the client's offers; gives the Sealer, or None when nothing is to be sealed.
 
+    A `partial` answer leaves the integrity service out.
     A `bad_prime` is sent as it is, with a public value of its length.
     """
     offers = read_services(net.receive_data())
@@ -80,11 +81,12 @@ def negotiate(net, encryption, integrity, version, bad_prime=b""):
                 (RAW, public.to_bytes(max(len(prime), BITS // 8), "big")[-len(prime):]), (RAW, material)]
     errors = [12650 if wanted not in offers[service][1] else 0
               for service, wanted in ((ENCRYPTION, encryption), (INTEGRITY, integrity))]
-    net.send_data(write_services(version, [
+    answers = [
         (SUPERVISOR, [(STATUS, b"\0\x1f"), (RAW, MAGIC + struct.pack(">HIHH", 3, 2, SUPERVISOR, AUTHENTICATION))], 0),
         (AUTHENTICATION, [(STATUS, b"\xfb\xff")], 0),
         (ENCRYPTION, [(BYTE, bytes([encryption]))], errors[0]),
-        (INTEGRITY, [(BYTE, bytes([integrity])), *body], errors[1])]))
+        (INTEGRITY, [(BYTE, bytes([integrity])), *body], errors[1])]
+    net.send_data(write_services(version, answers[:3] if partial else answers))
     if not secret or any(errors):
         return None
     answer = read_services(net.receive_data())[INTEGRITY][0]

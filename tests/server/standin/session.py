@@ -97,7 +97,7 @@ class Session:
         if services:
             version = release(self.level)[0].to_bytes(4, "big")
             self.net.sealer = negotiate(self.net, options.encryption, options.integrity, version,
-                                        bytes.fromhex(options.prime))
+                                        bytes.fromhex(options.prime), options.services == "partial")
         return True
 
     def read_connect(self):
