@@ -282,13 +282,15 @@ PyRef TRowReader::Description() const {
                       type == fdtGuid;
         // The record has room for a text in UTF-8; the column counts its characters.
         int32_t length = isText && !field.OnDemandConverter && field.DBLength > 0 ? field.DBLength : field.GetLength();
+        // So it is with UTF-16, whose length counts halves of characters.
+        const bool isWide = type == fdtWideString && !field.OnDemandConverter && field.DBLength > 0;
+        int32_t size = isWide ? TOraTypeRules::Instance().GetBufferSize(type, field.DBLength) : field.Size;
         bool isDecimal = type == fdtBCD || type == fdtFMTBCD;
-        PyTuple_SET_ITEM(
-            result.Get(), Py_ssize_t(i),
-            Check(NewDescription(field.Name, field.DBType, isText ? PyLong_FromLong(length) : nullptr,
-                                 PyLong_FromLong(field.Size), isDecimal ? PyLong_FromLong(length) : nullptr,
-                                 isDecimal ? PyLong_FromLong(field.Scale) : nullptr, !field.Required))
-                .Release());
+        PyTuple_SET_ITEM(result.Get(), Py_ssize_t(i),
+                         Check(NewDescription(field.Name, field.DBType, isText ? PyLong_FromLong(length) : nullptr,
+                                              PyLong_FromLong(size), isDecimal ? PyLong_FromLong(length) : nullptr,
+                                              isDecimal ? PyLong_FromLong(field.Scale) : nullptr, !field.Required))
+                             .Release());
     }
     return result;
 }

@@ -195,7 +195,7 @@ TConvertStatus Convert(TConvertInfo& info, uint16_t source, uint16_t dest) {
     bool isImage = IsBytesType(source) || source == fdtBlob;
     if (dest == fdtGuid && isImage) return PutGuid(info, GuidText(SourceBytes(info, source)));
     if (isImage) return PutImage(info, source, dest);
-    if (IsNumberType(source)) return PutNumber(info, dest, LoadNumber(source, info.Source));
+    if (IsNumberType(source)) return PutNumber(info, dest, LoadNumber(source, info.Source, dest));
     if (IsDateTimeType(source)) return PutMoment(info, dest, LoadMoment(source, info.Source));
 
     std::string own;

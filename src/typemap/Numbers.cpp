@@ -235,12 +235,12 @@ TChecked<bool> BooleanOfText(std::string_view text) {
     return {false, SameText(text, "False") ? csSuccess : csInvalidBooleanValue};
 }
 
-// The shortest text that gives the same float: of 0.1 it is "0.1", not 0.100000001490116.
-std::string SingleText(float value) {
-    if (!std::isfinite(value)) return DoubleToText(value);
+// The number whose text is the shortest that gives the same float: 0.1, not 0.100000001490116.
+double DecimalSingle(float value) {
+    if (!std::isfinite(value)) return value;
     char buffer[32];
     auto written = std::to_chars(buffer, buffer + sizeof buffer, value);
-    return DoubleToText(ToDouble({buffer, size_t(written.ptr - buffer)}));
+    return ToDouble({buffer, size_t(written.ptr - buffer)});
 }
 
 // Runs a conversion that raises when the variant can't serve.
@@ -253,7 +253,7 @@ auto Try(F convert, TConvertStatus failure) -> TChecked<decltype(convert())> {
 
 }  // namespace
 
-TNumber LoadNumber(uint16_t type, const void* source) {
+TNumber LoadNumber(uint16_t type, const void* source, uint16_t dest) {
     switch (type) {
         case fdtInt8: return TWhole(Load<int8_t>(source));
         case fdtInt16: return TWhole(Load<int16_t>(source));
@@ -264,7 +264,10 @@ TNumber LoadNumber(uint16_t type, const void* source) {
         case fdtUInt32: return TWhole(Load<uint32_t>(source));
         case fdtUInt64: return TWhole(Load<uint64_t>(source));
         case fdtBoolean: return TWhole(Load<uint16_t>(source) != 0);
-        case fdtSingle: return static_cast<long double>(Load<float>(source));
+        case fdtSingle: {
+            const bool toDecimal = dest == fdtBCD || dest == fdtFMTBCD;
+            return static_cast<long double>(toDecimal ? DecimalSingle(Load<float>(source)) : Load<float>(source));
+        }
         case fdtExtended: {
             long double value = 0;
             std::memcpy(&value, source, 10);
@@ -284,7 +287,7 @@ std::string NumberText(uint16_t type, const void* source) {
     switch (type) {
         case fdtUInt64: return std::to_string(Load<uint64_t>(source));
         case fdtBoolean: return Load<uint16_t>(source) ? "True" : "False";
-        case fdtSingle: return SingleText(Load<float>(source));
+        case fdtSingle: return DoubleToText(DecimalSingle(Load<float>(source)));
         case fdtFloat:
         case fdtCurrency: return DoubleToText(Load<double>(source));
         case fdtBCD: {

@@ -17,7 +17,8 @@ namespace lumaris {
 using TWhole = __int128;  // any integer type fits
 using TNumber = std::variant<TWhole, TBcd, long double>;
 
-TNumber LoadNumber(uint16_t type, const void* source);      // Booleans are 1 and 0
+// Booleans are 1 and 0. A float that is to become decimal has the digits of its text only.
+TNumber LoadNumber(uint16_t type, const void* source, uint16_t dest = 0);
 std::string NumberText(uint16_t type, const void* source);  // and "True" and "False"
 TVariant NumberVariant(uint16_t type, const void* source);
 

@@ -73,6 +73,13 @@ class CursorTest(DatabaseTest):
             with self.assertRaisesRegex(oracle.ProgrammingError, "invalid row type"):
                 self.cursor.rowtype = wrong
 
+    def test_sizes_in_a_description(self):
+        self.table("a varchar2(10)")
+        for unicode, size in (False, 10), (True, 24):
+            with self.subTest(unicode=unicode):
+                column = self.connect(UseUnicode=unicode).cursor().execute("select a from t").description[0]
+                self.assertEqual((column.display_size, column.internal_size), (10, size))
+
     def test_description(self):
         self.table("n number(12, 2) not null, v varchar2(10), r raw(5)")
         self.assertIsNone(self.cursor.description)

@@ -417,6 +417,16 @@ TEST(Converters, FormatsOfDates) {
     EXPECT_EQ(text(noon, "dd/mm/yyyy"), "06/05/2024");
 }
 
+TEST(Converters, SinglesBecomeDecimalsWithTheirOwnDigits) {
+    for (const auto& [value, text] :
+         std::map<float, const char*>{{0.1f, "0.1"}, {-1.5f, "-1.5"}, {16777.21f, "16777.21"}}) {
+        TResult decimal = Converted({fdtSingle, fdtFMTBCD}, Image(value));
+        ASSERT_EQ(decimal.Status, csSuccess);
+        EXPECT_EQ(BcdToText(Load<TBcd>(decimal.Value.data())), text);
+        EXPECT_EQ(Converted({fdtSingle, fdtBCD}, Image(value)).Status, csSuccess) << text;
+    }
+}
+
 TEST(Converters, OffsetsAreThoseOfTheMoment) {
     const char* before = getenv("TZ");
     const std::string zone = before ? before : "";
