@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
-#include <tuple>
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
@@ -100,16 +99,26 @@ void ApplyInputSizes(std::vector<TParamValues>& params, PyObject* inputSizes) {
 bool IsBytes(TPythonType kind) { return kind == ptBytes || kind == ptBinary; }
 bool IsDate(TPythonType kind) { return kind == ptDate || kind == ptTime || kind == ptDateTime; }
 
-// The kind that holds the values of both as they are. Between ints and floats the first one
-// decides, and the values have to fit.
-TPythonType CommonKind(TPythonType a, TPythonType b) {
+bool IsNumber(TPythonType kind) { return kind == ptBool || kind == ptLong || kind == ptFloat; }
+
+// Whether a number has just this text: "-2.25", but not "007", which may be a code.
+bool IsTextOfNumber(std::string_view text) {
+    if (text.starts_with('-')) text.remove_prefix(1);
+    const size_t point = std::min(text.find('.'), text.size());
+    const std::string_view whole = text.substr(0, point), places = text.substr(std::min(point + 1, text.size()));
+    return !whole.empty() && (whole == "0" || whole[0] != '0') && (point == text.size() || !places.empty()) &&
+           !places.ends_with('0') && (std::string(whole) += places).find_first_not_of("0123456789") == text.npos;
+}
+
+// The kind for the values of both, which the first one decides but for kinds that hold less
+// than the other. What would change a value is refused.
+TPythonType CommonKind(TPythonType a, TPythonType b, PyObject* value) {
     if (a == b || (IsBytes(a) && IsBytes(b))) return a;
     if (IsDate(a) && IsDate(b)) return ptDateTime;
-    if (b == ptBool || a == ptBool) std::tie(a, b) = std::pair(a == ptBool ? b : a, ptBool);
-    if (a == ptLong || a == ptFloat)
-        if (b == ptBool || b == ptLong || b == ptFloat) return a;
-    if ((a == ptUnicode && b == ptLong) || (a == ptLong && b == ptUnicode)) return ptUnicode;
-    RaiseInvalidValue();
+    if (a == ptBool && IsNumber(b)) return b;
+    if (IsBytes(a) != IsBytes(b) || (IsDate(a) && IsNumber(b)) || (IsNumber(a) && IsDate(b))) RaiseInvalidValue();
+    if (IsNumber(a) && b == ptUnicode && !IsTextOfNumber(Utf8(value))) RaiseInvalidValue();
+    return a;
 }
 
 // Finds the kind that fits all values, unless the user said it, and the greatest length. Empty
@@ -128,7 +137,7 @@ void Measure(TParamValues& param) {
             continue;
         }
         if (param.Kind == ptUnknown) param.Kind = kind;
-        else if (!isGiven && kind != param.Kind) param.Kind = CommonKind(param.Kind, kind);
+        else if (!isGiven && kind != param.Kind) param.Kind = CommonKind(param.Kind, kind, value);
         param.Length = std::max(param.Length, length);
         if (length > MaxInlineLength) {
             param.Long.resize(param.Values.size());
@@ -268,6 +277,7 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
             break;
         case fdtString:
             if (kind == ptUnicode) return param.SetItemText(row, Utf8(value));
+            // All digits, however many.
             if (kind == ptLong) return param.SetItemText(row, Utf8(Check(PyObject_Str(value)).Get()));
             break;
         case fdtBytes:

@@ -177,11 +177,11 @@ class ParametersTest(DatabaseTest):
         cases = [
             ("number", [True, 2, 3], [1.0, 2.0, 3.0]), ("number", [False, 2.5], [0.0, 2.5]), ("number", [2.5, 3, True], [2.5, 3.0, 1.0]),
             ("raw(9)", ["", b"a\xff", oracle.Binary(b"b")], [None, b"a\xff", b"b"]), ("varchar2(9)", [b"", "a"], [None, "a"]),
-            ("varchar2(9)", [7, "007"], ["7", "007"]), ("varchar2(9)", ["007", 7], ["007", "7"]), ("number(9)", [None, "", 5], [None, None, 5]),
+            ("varchar2(9)", ["007", 7], ["007", "7"]), ("number(9)", [None, "", 5], [None, None, 5]),
             ("timestamp", [day, moment], [datetime.datetime(2024, 2, 29), moment]),
         ]
         wrong = [("number", [1, 2.5]), ("number", [0.5, 2**53 + 1]), ("number", [True, b"a"]), ("raw(9)", [b"a", "b"]),
-                 ("varchar2(9)", ["a", b"b"]), ("varchar2(9)", ["a", day]), ("number", [1, moment]), ("varchar2(9)", ["a", 0.1])]
+                 ("varchar2(9)", ["a", b"b"]), ("varchar2(9)", [7, "007"]), ("number", [1, moment]), ("date", [day, 1])]
         for kind, values, *expected in cases + wrong:
             with self.subTest(kind=kind, values=values):
                 self.cursor.execute(f"create table m (i number(5), v {kind})")
