@@ -121,7 +121,7 @@ bool TQVRecordSet::Fetch() {
         throw;
     }
     if (count) {
-        LinkBlock(block, count, false, uniDirectional_);
+        LinkBlock(block, count, false, KeepsOneBlock());
     } else {
         FreeBlockValues(block);
         blocks.FreeBlock(block);

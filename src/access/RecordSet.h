@@ -103,6 +103,7 @@ protected:
     // Memory beside the records. Freed at the end of the data and when FetchRows changes.
     virtual void FreeFetchBuffer() {}
     virtual bool UnprepareAfterFetch() { return false; }
+    virtual bool KeepsOneBlock() const { return uniDirectional_; }
 
     // The common large type (fdtBlob, fdtMemo, fdtWideMemo) that a type of the driver's
     // own stands for; other types stay.
@@ -110,7 +111,6 @@ protected:
 
     int32_t FetchRows() const { return fetchRows_; }
     void SetFetchRows(int32_t rows);
-    bool IsUniDirectional() const { return uniDirectional_; }
     bool IsFetchAll() const { return fetchAll_; }
     bool LongStringsAsString = true;
     bool InlineStrings = true;

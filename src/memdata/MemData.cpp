@@ -270,7 +270,8 @@ void TMemData::GetPriorRecord(uint8_t* record) {
     for (;; item = Prev(item)) {
         if (!item) {
             const TItem* first = firstItem_;
-            if (FetchBlock(true)) item = first ? Prev(first) : lastItem_;
+            replaced_ = false;
+            if (FetchBlock(true)) item = first && !replaced_ ? Prev(first) : lastItem_;
         }
         if (!item) {
             currentItem_ = nullptr;

@@ -78,7 +78,7 @@ enum TAttribute : uint32_t {
     // fetch run the query again: the binds must still be there.
     AttrRowCount = 9, AttrSqlFunction = 10, AttrPrefetchRows = 11, AttrPrefetchMemory = 13,
     AttrParamCount = 18, AttrRowId = 19, AttrStmtType = 24, AttrParseErrorOffset = 129,
-    AttrStmtState = 182, AttrLobPrefetchSize = 439, AttrLobPrefetchLength = 440,
+    AttrStmtState = 182, AttrCurrentPosition = 164, AttrRowsFetched = 197, AttrLobPrefetchSize = 439, AttrLobPrefetchLength = 440,
     AttrImplicitResultCount = 463,
     // Descriptions of objects: of the handle that OCIDescribeAny fills, and of lists.
     AttrDescribePublic = 250, AttrParam = 124, AttrParamType = 123, AttrNumParams = 121, AttrListType = 128,
@@ -95,6 +95,7 @@ enum TAttribute : uint32_t {
     AttrNotificationPort = 390,
     // Of the direct path.
     AttrDateFormat = 75, AttrBufferSize = 77, AttrNumRows = 81, AttrColCount = 82,
+    AttrLogonArea = 10010,  // of a session in the style of release 7
     // Service context, server and session.
     AttrEnv = 5, AttrServer = 6, AttrSession = 7, AttrUserName = 22, AttrPassword = 23, AttrClientId = 278,
     AttrUnauthorizedBanner = 307, AttrAuditBanner = 308,
@@ -121,6 +122,7 @@ constexpr int32_t ContinueCode = -24200;
 enum TMode : uint32_t {
     ModeDefault = 0,
     ModeDynamic = 2,  // of a bind or define: callbacks exchange the values
+    ModeScrollable = 8,
     ModeDescribeOnly = 0x10,
     ModeCommitOnSuccess = 0x20,
     ModeParseOnly = 0x100,

@@ -45,11 +45,13 @@ std::unique_ptr<TClientValues> TClientValues::Create(const TSvcCtxRef& svcCtx, u
                                                      size_t count, bool isWideBind) {
     constexpr uint16_t firstWithNativeTexts = 12200;
     const TOracleHome& home = svcCtx->Home;
-    if (home.IsDirect() || svcCtx->Environment->OldStyle) return nullptr;
+    if (home.IsDirect()) return nullptr;
     TForm form = FormOf(externalType, size);
     if (isWideBind && home.Version() < firstWithNativeTexts) form.ItemSize = size;
     if (!form.ItemSize) return nullptr;
-    if (form.Descriptor) svcCtx->Home.CheckRelease(9000, "9");
+    if (form.Descriptor && (home.Version() < 9000 || svcCtx->Environment->OldStyle)) {
+        throw EError("Data type is not supported");
+    }
     std::unique_ptr<TClientValues> values(new TClientValues(svcCtx, externalType, form, count));
     for (size_t i = 0; form.Descriptor && i < count; ++i) {
         void* descriptor = nullptr;

@@ -254,6 +254,7 @@ void TOCICommand::SetProp(int code, const TVariant& value) {
         case 95:
         case 1054: break;  // accepted for the callers' sake
         case 1010: LobsInMemory = value.AsBool(); break;
+        case 1013: Scrollable = value.AsBool(); break;
         case 1014: KeepRowId = value.AsBool(); break;
         case 1019: RawAsText = value.AsBool(); break;
         case 1020: NumbersAsText = value.AsBool(); break;

@@ -38,6 +38,8 @@ struct TNumberLimits {
     bool SetProp(int code, const TVariant& value);  // false for other codes
 };
 
+enum TFetchOrientation : uint16_t { foLast = 8, foAbsolute = 32 };
+
 // Used as: SetConnection, SetSQL, fill the parameters, Execute. A statement that runs again
 // and again is prepared first: then each further run sends the values alone.
 //
@@ -50,6 +52,7 @@ public:
     int32_t CallTimeout = 0;          // 92: seconds for each call; 0: no limit
     bool AllAsText = false;           // 36: NUMBER, DATE and RAW columns become text
     bool LobsInMemory = true;         // 1010: LOBs are read with their row
+    bool Scrollable = false;          // 1013: a query's rows can be read in any order
     bool KeepRowId = false;           // 1014: GetRowId tells the row that the statement touched
     bool RawAsText = true;            // 1019
     bool NumbersAsText = false;       // 1020
@@ -112,6 +115,9 @@ public:
     void DescribeQuery();
     // Fetches up to `rows` rows into the defines; the state becomes csFetched behind the last.
     uint32_t FetchRows(uint32_t rows);
+    // Of a scrollable query: from the row `offset` on (foAbsolute), or the last one.
+    uint32_t ScrollRows(uint32_t rows, TFetchOrientation orientation, int32_t offset);
+    uint32_t GetCurrentRow();  // the last one fetched, counted from 1
 
     // Raises the error of a call, through the connection's error processing.
     void Check(int32_t status) {
@@ -128,6 +134,8 @@ private:
     struct TArgumentSize {
         int32_t Data, Precision, Scale;
     };
+    TOraParamDesc& AddArgument(std::string name);
+    void DescribeProc7(const std::string& name, int overload);
     void SetArgumentType(TOraParamDesc& param, uint32_t type, const TArgumentSize& size);
 
     TOraParamDesc& Param(size_t index) { return static_cast<TOraParamDesc&>(Params()[index]); }

@@ -128,7 +128,7 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     if (param.GetNational() || (isWide && oraConnection_->WideIsNational)) set(oci::AttrCharsetForm, uint8_t(2));
     if (isWide) set(oci::AttrCharsetId, param.client_ ? uint16_t(CharsetBigEndianUtf16) : uint16_t(CharsetUtf16));
     else if (svcCtx_->Environment->Unicode) set(oci::AttrCharsetId, uint16_t(CharsetUtf8));
-    if (!svcCtx_->Home.IsDirect()) SetMaxSizes(param, bind, skip);
+    if (!svcCtx_->Home.IsDirect() && !svcCtx_->Environment->OldStyle) SetMaxSizes(param, bind, skip);
     param.bindHandle_ = bind;
 }
 
@@ -187,6 +187,10 @@ int32_t TOCICommand::Run(uint32_t mode) {
     uint32_t iterations = sqlType_ == SqlSelect ? 0 : uint32_t(BatchIters + BatchOffset);
     uint32_t offset = sqlType_ == SqlSelect ? 0 : uint32_t(BatchOffset);
     int32_t status;
+    if (sqlType_ == SqlSelect && Scrollable && mode == oci::ModeDefault && !svcCtx_->Home.IsDirect()) {
+        svcCtx_->Home.CheckRelease(9000, "9");
+        mode = oci::ModeScrollable;
+    }
     try {
         {
             auto lock = svcCtx_->Lock();

@@ -25,7 +25,7 @@ TConnections& Connections() {
     return *connections;
 }
 
-enum TCredentials : uint32_t { DatabaseUser = 1, External = 2 };
+enum TCredentials : uint32_t { DatabaseUser = 1, External = 2, Proxy = 3 };
 
 uint32_t SessionMode(uint8_t connectMode) {
     constexpr uint32_t modes[] = {0, 4, 2, 0x8000, 0x20000, 0x40000, 0x80000};
@@ -63,8 +63,9 @@ void DisconnectAll() noexcept {
 TSvcCtxRef TOCIConnection::MakeSvcCtx() const {
     TOracleHomes& homes = TOracleHomes::Instance();
     THomeRef home = Direct ? homes.GetDirectHome() : homes.GetHome(HomeName);
-    return std::make_shared<TOCISvcCtx>(home->GetEnvironment(UnicodeEnvironment, Direct ? 0 : SubscriptionPort),
-                                        UseUnicode, ThreadSafety);
+    return std::make_shared<TOCISvcCtx>(
+        home->GetEnvironment(UnicodeEnvironment, Direct ? 0 : SubscriptionPort, OldInterface && !Direct), UseUnicode,
+        ThreadSafety);
 }
 
 void TOCIConnection::Connect(const std::string& connectString) {
@@ -74,7 +75,7 @@ void TOCIConnection::Connect(const std::string& connectString) {
     }
     svcCtx_ = MakeSvcCtx();
     try {
-        Logon();
+        Logon(connectString);
         Connected = true;
         SetUpSession();
         TQVConnection::Connect(connectString);
@@ -109,7 +110,10 @@ void TOCIConnection::Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server) {
         svcCtx.Check(api.OCIAttrSet1(handle, oci::HandleSvcCtx, value, 0, attribute, svcCtx.ErrorHandle()));
     };
     setAddress(oci::AttrServer, server.Get());
-    if (!svcCtx.Home.IsDirect()) return;  // a client library reads its own settings
+    if (!svcCtx.Home.IsDirect()) {  // a client library has settings of its own
+        svcCtx.SetTextAttr(server.Get(), oci::HandleServer, oci::AttrInternalName, InternalName);
+        return;
+    }
     svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrConnectTimeout, ConnectionTimeout);
     // The name is checked. But texts here are UTF-8 whatever it says: told of another set, the
     // server would take their bytes for other characters.
@@ -126,17 +130,28 @@ void TOCIConnection::Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server) {
     setAddress(oci::AttrSSHOptions, &SSHOptions);
 }
 
-void TOCIConnection::Logon() {
+void TOCIConnection::Logon(const std::string& poolName) {
     if (UnicodeEnvironment && !UseUnicode) {
         throw EError("UseUnicode option must be set to True for Unicode OCI environment");
     }
     TOCISvcCtx& svcCtx = *svcCtx_;
-    svcCtx.AllocHandle();
-    server_ = svcCtx.Environment->AllocHandle(oci::HandleServer);
     session_ = svcCtx.Environment->AllocHandle(oci::HandleSession);
-    Attach(svcCtx, server_);
-
+    if (ConnectionType == ctOCIPooled) return LogonPooled(poolName);
+    svcCtx.AllocHandle();
     void* session = session_.Get();
+    uint32_t credentials = Username.empty() ? External : DatabaseUser;
+    if (ProxyConnection) {
+        credentials = Proxy;
+        auto set = [&](void* target, uint32_t type, void* value, oci::TAttribute attribute) {
+            svcCtx.Check(svcCtx.API.OCIAttrSet1(target, type, value, 0, attribute, svcCtx.ErrorHandle()));
+        };
+        set(svcCtx.Handle(), oci::HandleSvcCtx, ProxyConnection->server_.Get(), oci::AttrServer);
+        set(session, oci::HandleSession, ProxyConnection->session_.Get(), oci::AttrProxyCredentials);
+    } else {
+        server_ = svcCtx.Environment->AllocHandle(oci::HandleServer);
+        Attach(svcCtx, server_);
+    }
+
     if (!ClientIdentifier.empty()) svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrClientId, ClientIdentifier);
     if (!Username.empty()) {
         svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrUserName, Username);
@@ -145,8 +160,9 @@ void TOCIConnection::Logon() {
     int32_t status;
     {
         std::lock_guard lock(Connections().LogonMutex);
-        status = svcCtx.API.OCISessionBegin(svcCtx.Handle(), svcCtx.ErrorHandle(), session,
-                                            Username.empty() ? External : DatabaseUser, SessionMode(ConnectMode));
+        constexpr uint32_t cachesStatements = 0x40;
+        uint32_t mode = SessionMode(ConnectMode) | (CachesStatements() ? cachesStatements : 0);
+        status = svcCtx.API.OCISessionBegin(svcCtx.Handle(), svcCtx.ErrorHandle(), session, credentials, mode);
     }
     Check(status);
     Check(
@@ -160,10 +176,13 @@ void TOCIConnection::Disconnect() {
     if (NativeConnection && svcCtx_ && svcCtx_->Handle()) {
         try {
             const TOciTable& api = svcCtx_->API;
-            int32_t ended =
-                api.OCISessionEnd(svcCtx_->Handle(), svcCtx_->ErrorHandle(), session_.Get(), oci::ModeDefault);
-            svcCtx_->Check(ended);
-            svcCtx_->Check(api.OCIServerDetach(server_.Get(), svcCtx_->ErrorHandle(), oci::ModeDefault));
+            void* err = svcCtx_->ErrorHandle();
+            if (svcCtx_->IsPooled()) {
+                svcCtx_->Check(api.OCISessionRelease(svcCtx_->Handle(), err, nullptr, 0, oci::ModeDefault));
+            } else {
+                svcCtx_->Check(api.OCISessionEnd(svcCtx_->Handle(), err, session_.Get(), oci::ModeDefault));
+                if (server_) svcCtx_->Check(api.OCIServerDetach(server_.Get(), err, oci::ModeDefault));
+            }
         } catch (...) { error = std::current_exception(); }
     }
     ReleaseSession();
@@ -184,6 +203,7 @@ void TOCIConnection::ReleaseSession() noexcept {
     version_.clear();
     currentSchema_.clear();
     sessionUser_.clear();
+    hasUnicodeDatabase_.reset();
     for (TNlsEntry& entry : nls_)
         if (!entry.SetByUser) entry.Value.clear();
 }

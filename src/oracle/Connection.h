@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <unordered_set>
 
 #include "access/Connection.h"
@@ -23,6 +24,8 @@ enum TOptimizerMode : uint8_t {
     omChoose,
     omRule
 };
+enum TConnectionType : uint8_t { ctDefault, ctOCIPooled };
+enum TFailoverEvent : uint32_t { foEnd = 1, foAbort = 2, foReauth = 4, foBegin = 8, foError = 16 };
 // The session's formats that can be chosen, or read.
 enum TNlsParam : uint8_t {
     nlsDateLanguage,
@@ -48,27 +51,36 @@ public:
     TOCIConnection();
     ~TOCIConnection() override;
 
-    bool Direct = false;                // 1043: the only way for now
+    bool Direct = false;                // 1043: else through a client library
     int32_t ConnectionTimeout = 0;      // 4: seconds; 0: as long as the system waits
     uint8_t IPVersion = ivIPv4;         // 83
     bool UseUnicode = false;            // 93: text fields and parameters are UTF-16
     bool UnicodeEnvironment = false;    // 1058: so are texts on their way; takes UseUnicode
     bool ThreadSafety = true;           // 1002: several threads may use the session's objects
     uint8_t ConnectMode = cmNormal;     // 1008
-    std::string HomeName;               // 1042
+    std::string HomeName;               // 1042: of the client library, or its folder
     std::string CharsetName;            // 1015: only checked; texts travel as UTF-8
     std::string ClientIdentifier;       // 1044*
     uint8_t OptimizerMode = omDefault;  // 1045*
     std::string Schema;                 // 1047*
 
-    // Kept for programs that set them. They tell a client library what a direct session does
-    // without: it counts characters in UTF-8, and keeps no statements or types between uses.
-    uint16_t CharLength = 0;         // 1009
+    // For client libraries; direct sessions do without.
     std::string InternalName;        // 1012
-    bool KeepObjectTypes = false;    // 1027
-    bool StatementCache = false;     // 1033
-    int32_t StatementCacheSize = 0;  // 1034
+    bool StatementCache = false;     // 1033: keeps parsed statements
+    int32_t StatementCacheSize = 0;  // 1034*
     int32_t SubscriptionPort = 0;    // 1067
+    bool OldInterface = false;       // 1046: works through the functions of release 7
+    // ctOCIPooled takes the session from a pool of the library, which Connect's text names.
+    TConnectionType ConnectionType = ctDefault;
+    // A connected one, whose session vouches for this user: no password is needed.
+    TOCIConnection* ProxyConnection = nullptr;
+    // Called while the library moves the session to another server, inside of a call. After
+    // foError, true makes it try again.
+    std::function<bool(TFailoverEvent event, uint32_t type)> OnFailover;
+
+    // Kept for programs that set them.
+    uint16_t CharLength = 0;       // 1009
+    bool KeepObjectTypes = false;  // 1027
 
     // How columns become fields.
     TNumberLimits Limits{0, 9, 0, 15, {14, 4}, {39, 39}};
@@ -101,7 +113,7 @@ public:
 
     std::string GetServerVersion() override;      // "19.3.0.0.0"
     std::string GetServerVersionFull() override;  // the banner
-    std::string GetClientVersion() override { return "9.2.0.0.0"; }
+    std::string GetClientVersion() override;
     uint16_t GetServerVersionNumber();  // 19300
     int32_t GetMaxStringSize() const { return GetConnected() ? 4000 : 0; }
     const std::string& GetCachedSchema();  // names as the dictionary has them
@@ -127,6 +139,13 @@ public:
     // and each LOB would cost a call: such a query is better executed first and fetched then.
     std::unordered_set<std::string> LobQueries;
 
+    // For programs that call functions of release 7 themselves: the logon area of a session with
+    // OldInterface, and a session in an area that somebody else has logged on.
+    void* GetLDA();
+    void SetLDA(void* area);
+    // Whether calls return at once and answer ORA-03123 until they are done.
+    void SetNonBlocking(bool on);
+
     // The text that a PL/SQL block assigns to its only parameter.
     std::string QueryText(const std::string& block);
 
@@ -145,7 +164,13 @@ private:
     void Check(int32_t status) {
         if (status != oci::Success) ProcessError(*svcCtx_, status);
     }
-    void Logon();
+    void Logon(const std::string& poolName);
+    void LogonPooled(const std::string& poolName);
+    void SetUpClientSession();
+    void SetStatementCacheSize();
+    bool CachesStatements() const;
+    void ApplyNlsParams();
+    static int32_t HandleFailover(void* svc, void* env, void* context, uint32_t type, uint32_t event) noexcept;
     void SetUpSession();
     TSvcCtxRef MakeSvcCtx() const;
     void Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server);
@@ -163,6 +188,11 @@ private:
     TSvcCtxRef svcCtx_;
     TOCIHandle server_;
     TOCIHandle session_;
+    struct TFailover {
+        decltype(&HandleFailover) Callback;
+        void* Context;
+    } failover_;
+    std::optional<bool> hasUnicodeDatabase_;
     std::unique_ptr<TCallTimeout> timeout_;  // made by the first call with a limit
     int lastError_ = 0;
 

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <mutex>
+#include <utility>
 
 #include "oci/OciTable.h"
 #include "oci/OraError.h"
@@ -27,6 +28,7 @@ public:
     ~TOCIHandle() { Free(); }
 
     void Free() noexcept;
+    void Forget() { handle_ = nullptr; }  // somebody else has freed it
     void* Get() const { return handle_; }
     explicit operator bool() const { return handle_; }
 
@@ -69,7 +71,16 @@ public:
     TOCISvcCtx(std::shared_ptr<TOCIEnvironment> environment, bool useUnicode, bool threadSafe);
 
     void AllocHandle() { handle_ = Environment->AllocHandle(oci::HandleSvcCtx); }
-    void FreeHandle() { handle_ = TOCIHandle(); }
+    // Takes over the handle of a session that belongs to the client's pool.
+    void AdoptPooled(void* handle) {
+        handle_ = TOCIHandle(API, handle, oci::HandleSvcCtx);
+        isPooled_ = true;
+    }
+    bool IsPooled() const { return isPooled_; }
+    void FreeHandle() {
+        if (std::exchange(isPooled_, false)) handle_.Forget();
+        handle_ = TOCIHandle();
+    }
     void* Handle() const { return handle_.Get(); }
     void* ErrorHandle() const { return errorHandle_.Get(); }
     void* EnvHandle() const { return Environment->Handle(); }
@@ -119,6 +130,7 @@ private:
     TOCIHandle errorHandle_;
     TOCIHandle breakErrorHandle_;  // a thread that breaks must not touch the one in use
     TOCIHandle handle_;
+    bool isPooled_ = false;
 };
 
 using TSvcCtxRef = std::shared_ptr<TOCISvcCtx>;

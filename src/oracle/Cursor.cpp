@@ -31,12 +31,12 @@ int32_t TOraCursor::Prepare(std::string_view sql, bool cached) {
     const TOciTable& api = svcCtx_->API;
     const TOracleHome& home = svcCtx_->Home;
     TOCIText text(sql.empty() ? std::string_view(" ") : sql, svcCtx_->Environment->Unicode);
-    if (home.IsDirect()) {
-        if (cached) throw EError("Statement cache is not supported in Direct mode");
+    if (home.IsDirect() || svcCtx_->Environment->OldStyle) {
+        if (cached && home.IsDirect()) throw EError("Statement cache is not supported in Direct mode");
         return api.OCIStmtPrepare3(svcCtx_->Handle(), GetOCIStmt(), svcCtx_->ErrorHandle(), text.Data(), text.Size(),
                                    nativeSyntax, oci::ModeDefault);
     }
-    if (svcCtx_->Environment->OldStyle || (!cached && home.Version() < firstWithOwnStatements)) {
+    if (!cached && home.Version() < firstWithOwnStatements) {
         return api.OCIStmtPrepare(GetOCIStmt(), svcCtx_->ErrorHandle(), text.Data(), text.Size(), nativeSyntax,
                                   oci::ModeDefault);
     }

@@ -249,7 +249,7 @@ uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
     for (TColumn& column : columns_) DefineColumn(column, block);
     uint32_t count;
     try {
-        count = command.FetchRows(block->ItemCount);
+        count = IsScrollable() ? FetchScrolled() : command.FetchRows(block->ItemCount);
     } catch (...) {
         prepared_ = command.GetPrepared();
         throw;

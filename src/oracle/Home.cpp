@@ -95,6 +95,9 @@ std::string FindLibrary(const std::string& home) {
 
 // --- One home ---
 
+TOracleHome::TOracleHome(std::string name, const TOciTable& api, uint16_t version, std::shared_ptr<TOci7Table> oci7)
+    : Name(std::move(name)), version_(version), hasOCI8_(version >= 8000), api_(api), oci7_(std::move(oci7)) {}
+
 void* TOracleHome::Open() {
     std::string library = library_;
     if (library.empty() && !Path.empty()) library = FindLibrary(Path);
@@ -148,6 +151,7 @@ void TOracleHome::CheckRelease(uint16_t version, const char* name) const {
 
 std::shared_ptr<TOCIEnvironment> TOracleHome::GetEnvironment(bool unicode, int32_t port, bool oldStyle) {
     Init();
+    oldStyle = oldStyle || !HasOCI8();
     std::lock_guard lock(mutex_);
     std::erase_if(environments_, [](auto& environment) { return environment.expired(); });
     for (auto& known : environments_) {
@@ -183,8 +187,8 @@ THomeRef TOracleHomes::GetDirectHome() {
 
 void TOracleHomes::Detect() {
     if (!homes_.empty()) return;
-    default_ = homes_.emplace_back(
-        std::make_shared<TOracleHome>(std::string(), Variable("ORACLE_HOME"), Variable("OCIDLL")));
+    default_ =
+        homes_.emplace_back(std::make_shared<TOracleHome>(std::string(), Variable("ORACLE_HOME"), Variable("OCIDLL")));
 }
 
 THomeRef TOracleHomes::FindHome(const std::string& name) {
@@ -199,14 +203,15 @@ THomeRef TOracleHomes::GetHome(const std::string& name) {
     std::lock_guard lock(mutex_);
     if (THomeRef home = FindHome(name)) return home;
     std::error_code error;
-    if (name.find('/') != name.npos && std::filesystem::is_directory(name, error)) return AddHome(name, name);
+    if (name.find('/') != name.npos && std::filesystem::is_directory(name, error))
+        return AddHome(std::make_shared<TOracleHome>(name, name));
     throw EError("Invalid Oracle Home: " + name);
 }
 
-THomeRef TOracleHomes::AddHome(const std::string& name, const std::string& path) {
+THomeRef TOracleHomes::AddHome(THomeRef home) {
     std::lock_guard lock(mutex_);
     Detect();
-    return homes_.emplace_back(std::make_shared<TOracleHome>(name, path));
+    return homes_.emplace_back(std::move(home));
 }
 
 void TOracleHomes::SetDefault(const THomeRef& home) {

@@ -25,6 +25,9 @@ public:
     // The direct protocol behind `table`.
     explicit TOracleHome(const TOciTable& table) : Name("Direct"), version_(9200), direct_(&table) {}
 
+    // A client library that is in the process already.
+    TOracleHome(std::string name, const TOciTable& api, uint16_t version, std::shared_ptr<TOci7Table> oci7 = nullptr);
+
     const std::string Name;
     const std::string Path;
 
@@ -80,7 +83,7 @@ public:
     // "Invalid Oracle Home: " and the name.
     THomeRef GetHome(const std::string& name);
     THomeRef FindHome(const std::string& name);  // null for unknown names
-    THomeRef AddHome(const std::string& name, const std::string& path);
+    THomeRef AddHome(THomeRef home);
     void SetDefault(const THomeRef& home);  // one of the list
     size_t Count();
 

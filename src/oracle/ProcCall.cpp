@@ -180,6 +180,7 @@ void TOCICommand::DescribeProc(const std::string& name, int overload) {
     CheckSession();
     const TSvcCtxRef& svcCtx = CurrentSvcCtx();
     auto lock = svcCtx->Lock();
+    if (svcCtx->Environment->OldStyle) return DescribeProc7(name, overload);
     TDescriber describer(*oraConnection_, *svcCtx);
     void* proc = FindProcedure(describer, name, std::max(overload, 1));
     Params().Clear();
@@ -193,16 +194,8 @@ void TOCICommand::DescribeProc(const std::string& name, int overload) {
         void* argument = describer.Item(list, i);
         uint32_t type = describer.Get(argument, oci::AttrDataType);
         if (type == 0) continue;
-        auto& param = static_cast<TOraParamDesc&>(*AddParam());
-        if (i == 0) {
-            param.SetName("RESULT");
-            param.SetParamType(pdResult);
-        } else {
-            std::string base = describer.GetText(argument, oci::AttrName), unique;
-            std::replace(base.begin(), base.end(), ' ', '_');
-            unique = base;
-            for (int n = 1; Params().FindParam(unique); ++n) unique = Format("%s_%d", base, n);
-            param.SetName(unique);
+        TOraParamDesc& param = AddArgument(i ? describer.GetText(argument, oci::AttrName) : "");
+        if (i) {
             constexpr TParamDirection directions[] = {pdInput, pdOutput, pdInputOutput};
             uint32_t mode = describer.Get(argument, oci::AttrIoMode);
             if (mode < std::size(directions)) param.SetParamType(directions[mode]);
@@ -228,6 +221,17 @@ void TOCICommand::DescribeProc(const std::string& name, int overload) {
                          hasSize ? int32_t(int8_t(describer.Get(argument, oci::AttrScale))) : 0});
         if (type == 1 || type == 96) param.SetNational(describer.Get(argument, oci::AttrCharsetForm) == 2);
     }
+}
+
+// The next argument of a procedure. One without a name is its result.
+TOraParamDesc& TOCICommand::AddArgument(std::string name) {
+    auto& param = static_cast<TOraParamDesc&>(*AddParam());
+    std::replace(name.begin(), name.end(), ' ', '_');
+    std::string unique = name.empty() ? "RESULT" : name;
+    for (int n = 1; Params().FindParam(unique); ++n) unique = Format("%s_%d", name, n);
+    param.SetName(unique);
+    if (name.empty()) param.SetParamType(pdResult);
+    return param;
 }
 
 void TOCICommand::SetArgumentType(TOraParamDesc& param, uint32_t type, const TArgumentSize& size) {

@@ -154,7 +154,7 @@ void TOCIRecordSet::ExecuteAndFetch(bool reopen) {
     if (command.GetCursorState() != csExecuted) ExecuteCommand(command.BatchIters, command.BatchOffset);
     if (!RowsReturn()) throw EError("SQL statement doesn't return rows");
     if (!reopen || !command.IsOwnCursor()) CheckFieldDescs();
-    if (IsFetchAll()) FetchAll();
+    if (IsFetchAll() && !IsScrollable()) FetchAll();
     else FetchBlock(false);
 }
 

@@ -64,6 +64,11 @@ public:
     int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType, const uint8_t* value,
                                   int32_t valueLength, const TValueKind& kind, TCompareOptions options) override;
 
+    // Of scrollable queries: fetch what is missing.
+    void SetToBegin() override;
+    void SetToEnd() override;
+    void SetRecNo(int32_t number) override;
+
 protected:
     void InternalPrepare() override;
     void InternalUnprepare() override;
@@ -71,6 +76,9 @@ protected:
     void InternalClose() override;
     bool NeedsDescribeOnPrepare() override { return false; }
     void ExecuteAndFetch(bool reopen) override;
+    bool Fetch() override;
+    bool FetchBlock(bool fetchBack) override;
+    bool KeepsOneBlock() const override { return IsScrollable() || TQVRecordSet::KeepsOneBlock(); }
     uint32_t FetchRowsInto(TBlock* block) override;
     void ProcessFetchedBlock(TBlock* block, uint32_t count) override;
     void FreeFetchBuffer() override;
@@ -119,6 +127,13 @@ private:
     void DefineColumn(TColumn& column, TBlock* block);
     TClientValues::TArray ArrayOf(const TColumn& column, TBlock* block, uint32_t count);
 
+    // Scrolling.cpp
+    enum { LastRow = -1 };
+    bool IsScrollable() const;
+    int32_t NumberOfRow(const TItem* item) const;  // 0 for none
+    bool FetchWindow(int32_t first, int32_t count);
+    uint32_t FetchScrolled();
+
     void EndText(const TColumn& column, const TRows& rows);
     void EndWideText(const TColumn& column, const TRows& rows);
     void StoreHeapText(const TColumn& column, const TRows& rows);
@@ -135,6 +150,9 @@ private:
     std::vector<TColumn> columns_;
     int32_t rowSize_ = 0;  // of the fetch buffer; 0: none is needed
     TBytes fetchBuffer_;   // FetchRows rows
+    struct {
+        int32_t First, Count;
+    } scrollTo_{0, 0};
     bool unprepareAfterFetch_ = false;
     bool deferLobs_ = false;
     bool keepCommand_ = false;

@@ -50,6 +50,7 @@ bool TOCIConnection::VisitOption(TSelf& self, int code, TUse use) {
         case 1043: use(self.Direct); break;
         case 1044: use(self.ClientIdentifier); break;
         case 1045: use(self.OptimizerMode); break;
+        case 1046: use(self.OldInterface); break;
         case 1047: use(self.Schema); break;
         case 1048: use(self.TimeStampsAsText); break;
         case 1049: use(self.IntervalsAsText); break;
@@ -69,7 +70,6 @@ void TOCIConnection::SetProp(int code, const TVariant& value) {
     TNlsParam nls;
     if (IsNlsProp(code, nls)) return SetNlsParam(nls, value.AsText());
     if (Limits.SetProp(code, value)) return;
-    if (code == 1046) return;  // the old call interface, which direct sessions don't have
     // These choose the client: an open session belongs to the old one.
     bool changed = false;
     bool found = VisitOption(*this, code, [&]<class T>(T& option) {
@@ -84,8 +84,10 @@ void TOCIConnection::SetProp(int code, const TVariant& value) {
     switch (code) {
         case 1042:
         case 1043:
+        case 1046:
         case 1058:
         case 1067: Disconnect(); break;
+        case 1034: SetStatementCacheSize(); break;
         case 1044: SetClientIdentifier(); break;
         case 1045: SetOptimizerMode(); break;
         case 1047: SetCurrentSchema(Schema); break;
@@ -123,11 +125,16 @@ void TOCIConnection::Assign(const TQVConnection& other) {
 // --- Settings of the session ---
 
 void TOCIConnection::SetUpSession() {
+    if (!svcCtx_->Home.IsDirect()) SetUpClientSession();
+    ApplyNlsParams();
+    SetOptimizerMode();
+    if (!Schema.empty()) SetCurrentSchema(Schema);
+}
+
+void TOCIConnection::ApplyNlsParams() {
     for (size_t i = 0; i < nls_.size(); ++i) {
         if (nls_[i].SetByUser) SetNlsParam(TNlsParam(i), std::exchange(nls_[i].Value, {}));
     }
-    SetOptimizerMode();
-    if (!Schema.empty()) SetCurrentSchema(Schema);
 }
 
 void TOCIConnection::CheckConnected() const {
@@ -233,6 +240,11 @@ const std::string& TOCIConnection::GetCachedSessionUser() {
 }
 
 std::string TOCIConnection::GetServerVersionFull() {
+    if (banner_.empty() && Connected && svcCtx_->Environment->OldStyle) {
+        banner_ = QueryText(
+            "begin select product || version into :x from sys.product_component_version "
+            "where upper(product) like '%ORACLE%'; end;");
+    }
     if (banner_.empty() && Connected) {
         char16_t buffer[255] = {};
         bool unicode = svcCtx_->Environment->Unicode;
@@ -263,6 +275,14 @@ uint16_t TOCIConnection::GetServerVersionNumber() { return VersionTextToNumber(G
 
 bool TOCIConnection::HasUnicodeDatabase() {
     CheckConnected();
+    if (!svcCtx_->Home.IsDirect()) {
+        if (!hasUnicodeDatabase_) {
+            std::string name = QueryText(
+                "begin select value into :x from nls_database_parameters where parameter = 'NLS_CHARACTERSET'; end;");
+            hasUnicodeDatabase_ = name.find("UTF") != name.npos;
+        }
+        return *hasUnicodeDatabase_;
+    }
     uint16_t charset = 0;
     Check(svcCtx_->API.OCIAttrGet1(svcCtx_->Handle(), oci::HandleSvcCtx, &charset, nullptr, oci::AttrDatabaseCharsetId,
                                    svcCtx_->ErrorHandle()));

@@ -8,21 +8,29 @@ namespace lumaris {
 
 void TOCITransaction::SetProp(int code, const TVariant& value) {
     switch (code) {
+        case 1028: BranchTimeout = value.AsInt32(); break;
+        case 1029: ResumeTimeout = value.AsInt32(); break;
         case 1030: Name = value.AsText(); break;
+        case 1040: Resume = value.AsBool(); break;
         case 1041: RollbackSegment = value.AsText(); break;
         default: TQVTransaction::SetProp(code, value);
     }
 }
 
-TOCIConnection& TOCITransaction::Connection() const {
+TOCIConnection& TOCITransaction::Connection(size_t index) const {
     if (Connections().empty()) throw EError("There are no connections in the transaction");
-    if (Connections().size() > 1) throw EError("Distributed transactions are not supported in Direct mode");
-    return *static_cast<TOCIConnection*>(Connections().front());
+    return *static_cast<TOCIConnection*>(Connections()[index]);
 }
 
 void TOCITransaction::StartTransaction() {
     TOCIConnection& connection = Connection();
-    if (!connection.GetConnected()) throw EError("One of the connections in the transaction is not active");
+    if (Connections().size() > 1 && Name.empty() && TransactionId.empty()) {
+        throw EError("Cannot start distributed transaction without transaction name or XID");
+    }
+    for (TQVConnection* each : Connections()) {
+        if (!each->GetConnected()) throw EError("One of the connections in the transaction is not active");
+    }
+    if (IsDistributed()) return StartBranches();
     End(true);
     std::string options;
     if (!RollbackSegment.empty()) {
@@ -40,8 +48,15 @@ void TOCITransaction::StartTransaction() {
     Active = true;
 }
 
-void TOCITransaction::Commit() { End(true); }
-void TOCITransaction::Rollback() { End(false); }
+void TOCITransaction::Commit() {
+    if (IsDistributed()) CommitBranches();
+    else End(true);
+}
+
+void TOCITransaction::Rollback() {
+    if (IsDistributed()) EndBranches(&TOciTable::OCITransRollback);
+    else End(false);
+}
 
 void TOCITransaction::End(bool commit) {
     TOCIConnection& connection = Connection();
@@ -59,11 +74,12 @@ void TOCITransaction::End(bool commit) {
 }
 
 void TOCITransaction::Savepoint(const std::string& name) {
-    Connection().ExecuteInternalSQL("SAVEPOINT " + CheckIdentifier(name));
+    for (TQVConnection* each : Connections()) each->ExecuteInternalSQL("SAVEPOINT " + CheckIdentifier(name));
 }
 
 void TOCITransaction::RollbackToSavepoint(const std::string& name) {
-    Connection().ExecuteInternalSQL("ROLLBACK TO SAVEPOINT " + CheckIdentifier(name));
+    for (TQVConnection* each : Connections())
+        each->ExecuteInternalSQL("ROLLBACK TO SAVEPOINT " + CheckIdentifier(name));
 }
 
 std::string TOCITransaction::AskTransactionId(bool activate) {

@@ -1,23 +1,35 @@
-// The transaction of an Oracle session.
+// The transaction of an Oracle session, or of several.
 #pragma once
 
 #include "access/Transaction.h"
+#include "base/Bytes.h"
+#include "oracle/Contexts.h"
 
 namespace lumaris {
 
 class TOCIConnection;
 
-// Spans one connection: direct sessions take no part in distributed transactions. The
-// server opens a transaction by itself with the first change; StartTransaction is for
-// those that need options.
+// Over one connection: the server opens a transaction by itself with the first change;
+// StartTransaction is for those that need options.
+//
+// Over several connections, or one with a TransactionId, it is distributed: each server works
+// on a branch of its own, and Commit makes them agree first. Takes a client library, and a Name
+// or a TransactionId that is the same for all.
 class TOCITransaction final : public TQVTransaction {
 public:
     std::string Name;             // 1030
     std::string RollbackSegment;  // 1041
+    // Of distributed transactions.
+    TBytes TransactionId;       // up to 64 bytes
+    int32_t BranchTimeout = 0;  // 1028: seconds
+    int32_t ResumeTimeout = 0;  // 1029
+    bool Resume = false;        // 1040: goes on with branches that were detached
+    // Tells the branches of one TransactionId apart; up to 64 bytes.
+    void SetBranchQualifier(size_t connection, TByteView qualifier);
 
     void SetProp(int code, const TVariant& value) override;
 
-    void StartTransaction() override;  // commits what is pending
+    void StartTransaction() override;  // commits what is pending in a connection of its own
     void Commit() override;
     void Rollback() override;
     // Names are identifiers, simple or quoted; others raise EError.
@@ -28,12 +40,30 @@ public:
     void AssignConnect(TQVTransaction& source) override;
 
 private:
-    TOCIConnection& Connection() const;
+    TOCIConnection& Connection(size_t index = 0) const;
+    bool IsDistributed() const { return Connections().size() > 1 || !TransactionId.empty(); }
     void End(bool commit);
     // The server opens a transaction when there is none, if it is told to.
     std::string AskTransactionId(bool activate = false);
 
-    std::string transactionId_;  // of the transaction that the server has open, once asked for
+    // DistributedTransaction.cpp
+    enum TOraTransactionState : uint8_t { tsInactive, tsActive, tsPrepared, tsFinished };
+    struct TBranch {
+        TBytes Qualifier;
+        TOraTransactionState State = tsInactive;
+        TOCIHandle Handle;
+    };
+    using TEndCall = int32_t (*TOciTable::*)(void*, void*, uint32_t);
+    void StartBranches();
+    void StartBranch(size_t index, uint32_t flags);
+    void CommitBranches();
+    void EndBranches(TEndCall call);  // rolls all of them back, or detaches them
+    int32_t CallBranch(size_t index, TEndCall call, uint32_t flags);
+    void Check(size_t index, int32_t status);
+    void FreeBranches();
+
+    std::string transactionId_;      // of the transaction that the server has open, once asked for
+    std::vector<TBranch> branches_;  // one for each connection
 };
 
 }  // namespace lumaris

@@ -29,8 +29,7 @@ struct TGuard<Entry> {
 // What clients are told and the direct protocol does without.
 bool IsClientOnly(uint32_t handleType, uint32_t attribute) {
     switch (handleType) {
-        case oci::HandleServer:
-            return attribute == oci::AttrInternalName || attribute == oci::AttrFailoverCallback;
+        case oci::HandleServer: return attribute == oci::AttrInternalName || attribute == oci::AttrFailoverCallback;
         case oci::HandleSvcCtx: return attribute == oci::AttrStmtCacheSize;
         case oci::HandleBind: return attribute == oci::AttrMaxDataSize || attribute == oci::AttrMaxCharSize;
         case oci::HandleEnv: return attribute == oci::AttrNotificationPort;
@@ -50,10 +49,11 @@ void ForgetResults(void* stmt) {
 }  // namespace
 
 // A function that jumps to its guarded entry: so the arguments needn't be named again.
-#define EXPORT(name)                                                           \
-    extern "C" TOciTable::F##name entry##name;                                 \
-    TOciTable::F##name entry##name = &TGuard<&TOciTable::name>::Call;          \
-    asm(".text\n.globl " #name "\n.type " #name ", @function\n" #name ":\n"    \
+#define EXPORT(name)                                                  \
+    extern "C" TOciTable::F##name entry##name;                        \
+    TOciTable::F##name entry##name = &TGuard<&TOciTable::name>::Call; \
+    asm(".text\n.globl " #name "\n.type " #name ", @function\n" #name \
+        ":\n"                                                         \
         "\tjmp *entry" #name "(%rip)\n.size " #name ", .-" #name "\n");
 
 // clang-format off
@@ -79,52 +79,52 @@ EXPORT(OCIPStreamClose) EXPORT(OCIAnyDataAccess) EXPORT(OCIAnyDataConvert) EXPOR
 // clang-format on
 
 #pragma GCC visibility push(default)
-extern "C" {
+                                                            extern "C" {
 
-void OCIClientVersion(int32_t* major, int32_t* minor, int32_t* update, int32_t* patch, int32_t* portUpdate) {
-    const char* version = std::getenv("CLIENT_MAJOR_VERSION");
-    *major = version ? std::atoi(version) : 19;
-    *minor = 3;
-    *update = *patch = *portUpdate = 0;
-}
+    void OCIClientVersion(int32_t * major, int32_t * minor, int32_t * update, int32_t * patch, int32_t * portUpdate) {
+        const char* version = std::getenv("CLIENT_MAJOR_VERSION");
+        *major = version ? std::atoi(version) : 19;
+        *minor = 3;
+        *update = *patch = *portUpdate = 0;
+    }
 
-int32_t OCIEnvNlsCreate(void** env, uint32_t mode, void*, void*, void*, void*, size_t, void**, uint16_t, uint16_t) {
-    return Direct().OCIEnvCreate(env, mode, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
-}
+    int32_t OCIEnvNlsCreate(void** env, uint32_t mode, void*, void*, void*, void*, size_t, void**, uint16_t, uint16_t) {
+        return Direct().OCIEnvCreate(env, mode, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+    }
 
-int32_t OCIAttrGet(void* target, uint32_t type, void* value, uint32_t* size, uint32_t attribute, void* err) {
-    return Direct().OCIAttrGet1(target, type, value, size, attribute, err);
-}
+    int32_t OCIAttrGet(void* target, uint32_t type, void* value, uint32_t* size, uint32_t attribute, void* err) {
+        return Direct().OCIAttrGet1(target, type, value, size, attribute, err);
+    }
 
-int32_t OCIAttrSet(void* target, uint32_t type, void* value, uint32_t size, uint32_t attribute, void* err) {
-    if (IsClientOnly(type, attribute)) return oci::Success;
-    return Direct().OCIAttrSet1(target, type, value, size, attribute, err);
-}
+    int32_t OCIAttrSet(void* target, uint32_t type, void* value, uint32_t size, uint32_t attribute, void* err) {
+        if (IsClientOnly(type, attribute)) return oci::Success;
+        return Direct().OCIAttrSet1(target, type, value, size, attribute, err);
+    }
 
-int32_t OCIStmtPrepare2(void* svc, void** stmt, void* err, const void* text, uint32_t size, const void*, uint32_t,
-                        uint32_t language, uint32_t mode) {
-    void* env = nullptr;
-    int32_t status = Direct().OCIAttrGet1(svc, oci::HandleSvcCtx, &env, nullptr, oci::AttrEnv, err);
-    if (status == oci::Success) status = Direct().OCIHandleAlloc(env, stmt, oci::HandleStmt, 0, nullptr);
-    if (status != oci::Success) return status;
-    return Direct().OCIStmtPrepare3(svc, *stmt, err, text, size, language, mode);
-}
+    int32_t OCIStmtPrepare2(void* svc, void** stmt, void* err, const void* text, uint32_t size, const void*, uint32_t,
+                            uint32_t language, uint32_t mode) {
+        void* env = nullptr;
+        int32_t status = Direct().OCIAttrGet1(svc, oci::HandleSvcCtx, &env, nullptr, oci::AttrEnv, err);
+        if (status == oci::Success) status = Direct().OCIHandleAlloc(env, stmt, oci::HandleStmt, 0, nullptr);
+        if (status != oci::Success) return status;
+        return Direct().OCIStmtPrepare3(svc, *stmt, err, text, size, language, mode);
+    }
 
-int32_t OCIStmtRelease(void* stmt, void*, const void*, uint32_t, uint32_t) {
-    ForgetResults(stmt);
-    return Direct().OCIHandleFree(stmt, oci::HandleStmt);
-}
+    int32_t OCIStmtRelease(void* stmt, void*, const void*, uint32_t, uint32_t) {
+        ForgetResults(stmt);
+        return Direct().OCIHandleFree(stmt, oci::HandleStmt);
+    }
 
-int32_t OCIStmtExecute(void* svc, void* stmt, void* err, uint32_t iterations, uint32_t rowOffset, const void* snapIn,
-                       void* snapOut, uint32_t mode) {
-    ForgetResults(stmt);
-    return TGuard<&TOciTable::OCIStmtExecute>::Call(svc, stmt, err, iterations, rowOffset, snapIn, snapOut, mode);
-}
+    int32_t OCIStmtExecute(void* svc, void* stmt, void* err, uint32_t iterations, uint32_t rowOffset,
+                           const void* snapIn, void* snapOut, uint32_t mode) {
+        ForgetResults(stmt);
+        return TGuard<&TOciTable::OCIStmtExecute>::Call(svc, stmt, err, iterations, rowOffset, snapIn, snapOut, mode);
+    }
 
-int32_t OCIStmtGetNextResult(void* stmt, void* err, void** result, uint32_t* type, uint32_t) {
-    std::lock_guard lock(resultsMutex);
-    return Direct().OCIStmtGetNextResult(stmt, err, result, type, results[stmt]++);
-}
+    int32_t OCIStmtGetNextResult(void* stmt, void* err, void** result, uint32_t* type, uint32_t) {
+        std::lock_guard lock(resultsMutex);
+        return Direct().OCIStmtGetNextResult(stmt, err, result, type, results[stmt]++);
+    }
 
 }  // extern "C"
 #pragma GCC visibility pop

@@ -12,6 +12,7 @@
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
 #include "oranet/DirectApi.h"
+#include "oravalues/DateTime.h"
 #include "python/Transports.h"
 
 namespace lumaris {
@@ -57,10 +58,26 @@ struct EndToEnd : testing::Test {
     TOCIConnection Connection;
 };
 
-TEST_F(EndToEnd, LateCallsAreBroken) {
+// Directly, and through client libraries of two releases.
+struct EveryWay : EndToEnd, testing::WithParamInterface<int> {
+    EveryWay() {
+        if (!GetParam()) return;
+        Connection.Disconnect();
+        Connection.Direct = false;
+        Connection.HomeName = "client " + std::to_string(GetParam());
+        TOracleHomes& homes = TOracleHomes::Instance();
+        setenv("CLIENT_MAJOR_VERSION", std::to_string(GetParam()).c_str(), 1);
+        if (!homes.FindHome(Connection.HomeName))
+            homes.AddHome(std::make_shared<TOracleHome>(Connection.HomeName, "", CLIENT_LIBRARY));
+        Connection.Connect();
+    }
+};
+
+TEST_P(EveryWay, LateCallsAreBroken) {
     TStandIn script({}, "tunnel.py");
     SetTransportMakers();
     for (bool tunnel : {false, true}) {
+        if (tunnel && GetParam()) break;
         Connection.Disconnect();
         Connection.HttpOptions.Enabled = tunnel;
         Connection.HttpOptions.Url = "http://127.0.0.1:" + std::to_string(script.Port());
@@ -80,7 +97,7 @@ TEST_F(EndToEnd, LateCallsAreBroken) {
     Connection.Disconnect();
 }
 
-TEST_F(EndToEnd, PasswordsChangeWithAndWithoutASession) {
+TEST_P(EveryWay, PasswordsChangeWithAndWithoutASession) {
     Connection.ChangePassword("lion");
     Connection.Disconnect();
     EXPECT_EQ(CodeOf([&] { Connection.Connect(); }), 1017);
@@ -91,7 +108,7 @@ TEST_F(EndToEnd, PasswordsChangeWithAndWithoutASession) {
     Connection.Connect();
 }
 
-TEST_F(EndToEnd, TransactionsFollowTheServer) {
+TEST_P(EveryWay, TransactionsFollowTheServer) {
     auto& transaction = static_cast<TOCITransaction&>(Connection.GetInternalTransaction());
     Run("create table t (a number)");
     Connection.AutoCommit = false;
@@ -110,7 +127,7 @@ TEST_F(EndToEnd, TransactionsFollowTheServer) {
     Run("drop table t");
 }
 
-TEST_F(EndToEnd, TextsThatTheServerMakesTakeOneExecution) {
+TEST_P(EveryWay, TextsThatTheServerMakesTakeOneExecution) {
     Run("create sequence steps");
     for (const char* expected : {"1", "2"}) {
         TOCIRecordSet rows;
@@ -124,7 +141,7 @@ TEST_F(EndToEnd, TextsThatTheServerMakesTakeOneExecution) {
     Run("drop sequence steps");
 }
 
-TEST_F(EndToEnd, SessionAnswersQuestions) {
+TEST_P(EveryWay, SessionAnswersQuestions) {
     EXPECT_EQ(Connection.GetCachedSchema(), "SCOTT");
     EXPECT_EQ(Connection.GetCachedSessionUser(), "SCOTT");
     Connection.SetProp(1047, "\"Other\"");
@@ -142,7 +159,7 @@ TEST_F(EndToEnd, SessionAnswersQuestions) {
     EXPECT_TRUE(Connection.CheckIsValid());
 }
 
-TEST_F(EndToEnd, LobsAreFilledBehindTheStatementThatMadeThem) {
+TEST_P(EveryWay, LobsAreFilledBehindTheStatementThatMadeThem) {
     Run("create table l (c clob)");
     TOCICommand command;
     command.SetConnection(&Connection);
@@ -157,7 +174,7 @@ TEST_F(EndToEnd, LobsAreFilledBehindTheStatementThatMadeThem) {
     Run("drop table l");
 }
 
-TEST_F(EndToEnd, CursorsGoBackToTheServer) {
+TEST_P(EveryWay, CursorsGoBackToTheServer) {
     TOCICommand opens;
     opens.SetConnection(&Connection);
     opens.SetSQL("begin open :c for select 'first' x from dual union all select 'second' from dual; end;");
@@ -177,7 +194,7 @@ TEST_F(EndToEnd, CursorsGoBackToTheServer) {
     EXPECT_EQ(reads.Params()[1].GetValue().AsText(), "first");
 }
 
-TEST_F(EndToEnd, TextsAreUtf16WhenAskedFor) {
+TEST_P(EveryWay, TextsAreUtf16WhenAskedFor) {
     for (bool environment : {false, true}) {
         Connection.Disconnect();
         Connection.UseUnicode = true;
@@ -188,7 +205,7 @@ TEST_F(EndToEnd, TextsAreUtf16WhenAskedFor) {
     }
 }
 
-TEST_F(EndToEnd, Files) {
+TEST_P(EveryWay, Files) {
     Run("create table files (id number(5), f bfile)");
     TOCICommand insert;
     insert.SetConnection(&Connection);
@@ -234,7 +251,7 @@ TEST_F(EndToEnd, Files) {
     EXPECT_TRUE(rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).IsNull());
 }
 
-TEST_F(EndToEnd, SharedTimesAndIntervals) {
+TEST_P(EveryWay, SharedTimesAndIntervals) {
     TSvcCtxRef svcCtx = Connection.SvcCtx();
     for (const TSvcCtxRef& home : {TSvcCtxRef(), svcCtx}) {
         TRef<TOraTimeStamp> time = MakeRef<TOraTimeStamp>(dtTimeStampTZ, home);
@@ -361,6 +378,58 @@ TEST_F(EndToEnd, HearsEvents) {
         EXPECT_EQ(waits, 2 + i);
     }
 }
+
+TEST_P(EveryWay, ValuesKeepEveryDigit) {
+    constexpr struct {
+        const char* Expression;
+        uint16_t Type;
+        const char* Value;
+    } cases[] = {
+        {"number", fdtInt64, "9223372036854775807"},
+        {"number", fdtInt64, "-9007199254740993"},
+        {"number", fdtUInt64, "18446744073709551615"},
+        {"interval day to second", fdtIntervalDS, "-03 04:05:06.700000"},
+        {"interval year to month", fdtIntervalYM, "+01-06"},
+    };
+    for (auto& c : cases) {
+        TOCICommand command;
+        command.SetConnection(&Connection);
+        command.SetSQL("begin :a := :b; end;");
+        for (int i : {0, 1}) command.Params()[i].SetDataType(c.Type);
+        command.Params()[0].SetParamType(pdOutput);
+        command.Params()[1].SetParamType(pdInput);
+        command.Params()[1].SetValue(c.Value);
+        command.Execute();
+        EXPECT_EQ(command.Params()[0].GetValue().AsText(), c.Value);
+    }
+}
+
+TEST_P(EveryWay, TimesKeepTheirZones) {
+    Run("create table z (at timestamp with time zone, n number(18), d interval day to second)");
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.SetSQL("insert into z values (:at, 123456789012345678, interval '1 2:3:4.5' day to second)");
+    command.Params()[0].SetDataType(fdtTimeStampTZ);
+    const TSQLTimeStampOffset at{{2024, 2, 29, 23, 30, 15, 123456}, -5, 30};
+    command.Params()[0].SetValue(at);
+    command.Execute();
+    TOCIRecordSet rows;
+    Connection.EnableInt64 = true;
+    rows.SetConnection(&Connection);
+    rows.SetSQL("select * from z");
+    rows.Open();
+    rows.GetNextRecord();
+    const TFieldDescs& fields = rows.FieldDescs();
+    uint8_t* record = rows.CurrentRecord();
+    EXPECT_EQ(OraDateToSQLTimeStampOffset({fields[0].Value(record), 13}), at);
+    EXPECT_EQ(rows.GetFieldAsVariant(fields[1], record).AsInt64(), 123456789012345678);
+    EXPECT_EQ(rows.GetFieldAsVariant(fields[2], record).AsText(), "+01 02:03:04.500000");
+    rows.Close();
+    Run("drop table z");
+}
+
+INSTANTIATE_TEST_SUITE_P(, EveryWay, testing::Values(0, 19, 11),
+                         [](auto& info) { return info.param ? Format("Client%d", info.param) : "Direct"; });
 
 }  // namespace
 }  // namespace lumaris

@@ -72,7 +72,7 @@ public:
     int PrefetchRows = 0;
     uint32_t TempLobs = 0;
 
-private:
+protected:
     struct TBuffers {
         std::string Name;
         uint8_t* Value = nullptr;

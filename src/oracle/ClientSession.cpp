@@ -1,0 +1,103 @@
+// What a connection asks of a client library, beyond what the direct protocol does too.
+
+#include "oracle/Connection.h"
+#include "oracle/Oci7Table.h"
+
+namespace lumaris {
+
+std::string TOCIConnection::GetClientVersion() {
+    TOracleHomes& homes = TOracleHomes::Instance();
+    if (svcCtx_) return svcCtx_->Home.VersionText();
+    THomeRef home = Direct ? homes.GetDirectHome() : homes.GetHome(HomeName);
+    home->Init();
+    return home->VersionText();
+}
+
+bool TOCIConnection::CachesStatements() const {
+    constexpr uint16_t last = 9200;  // without a cache
+    return StatementCache && !svcCtx_->Home.IsDirect() && svcCtx_->Home.Version() > last;
+}
+
+void TOCIConnection::SetStatementCacheSize() {
+    if (!CachesStatements()) return;
+    svcCtx_->SetAttr(svcCtx_->Handle(), oci::HandleSvcCtx, oci::AttrStmtCacheSize, StatementCacheSize);
+}
+
+void TOCIConnection::SetUpClientSession() {
+    SetStatementCacheSize();
+    if (server_ && svcCtx_->Home.HasOCI8() && !svcCtx_->Environment->OldStyle) {
+        failover_ = {&HandleFailover, this};
+        Check(svcCtx_->API.OCIAttrSet1(server_.Get(), oci::HandleServer, &failover_, 0, oci::AttrFailoverCallback,
+                                       svcCtx_->ErrorHandle()));
+    }
+    constexpr uint16_t firstWithIdentifiers = 9000;
+    if (!ClientIdentifier.empty() && svcCtx_->Home.Version() < firstWithIdentifiers) SetClientIdentifier();
+}
+
+// The pool exists already, made by whoever named it. It knows the server.
+void TOCIConnection::LogonPooled(const std::string& poolName) {
+    if (svcCtx_->Home.IsDirect() || svcCtx_->Environment->OldStyle) throw EError("Need Oracle 8 Call Interface");
+    svcCtx_->SetTextAttr(session_.Get(), oci::HandleSession, oci::AttrUserName, Username);
+    svcCtx_->SetTextAttr(session_.Get(), oci::HandleSession, oci::AttrPassword, Password);
+    constexpr uint32_t fromPool = 1, cachesStatements = 4;
+    const bool unicode = svcCtx_->Environment->Unicode;
+    TOCIText name(poolName, unicode);
+    void* svc = nullptr;
+    Check(svcCtx_->API.OCISessionGet(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), &svc, session_.Get(), name.Data(),
+                                     name.Size(), nullptr, 0, nullptr, nullptr, nullptr,
+                                     fromPool | (CachesStatements() ? cachesStatements : 0)));
+    svcCtx_->AdoptPooled(svc);
+}
+
+// Runs inside of the call that met the failure. Exceptions can't pass the library's frames.
+int32_t TOCIConnection::HandleFailover(void*, void*, void* context, uint32_t type, uint32_t event) noexcept {
+    constexpr int32_t retry = 25410;
+    auto& connection = *static_cast<TOCIConnection*>(context);
+    try {
+        // The new session has the server's own formats again.
+        if (event == foEnd) connection.ApplyNlsParams();
+        if (connection.OnFailover && connection.OnFailover(TFailoverEvent(event), type)) return retry;
+    } catch (...) {
+        // The call that follows shows what is wrong with the session.
+    }
+    return 0;
+}
+
+// --- The functions of release 7 ---
+
+void* TOCIConnection::GetLDA() {
+    CheckConnected();
+    if (!svcCtx_->Environment->OldStyle) throw EError("Need Oracle 7.3 Call Interface");
+    return svcCtx_->GetHandleAttr(svcCtx_->Handle(), oci::HandleSvcCtx, oci::AttrLogonArea);
+}
+
+void TOCIConnection::SetLDA(void* area) {
+    Disconnect();
+    if (!area) return;
+    OldInterface = true;
+    TSvcCtxRef svcCtx = MakeSvcCtx();
+    svcCtx->AllocHandle();
+    svcCtx->Check(svcCtx->API.OCIAttrSet1(svcCtx->Handle(), oci::HandleSvcCtx, area, 0, oci::AttrLogonArea,
+                                          svcCtx->ErrorHandle()));
+    SetSvcCtx(std::move(svcCtx));
+}
+
+void TOCIConnection::SetNonBlocking(bool on) {
+    if (!Connected) return;
+    const TOci7Table* old = svcCtx_->Home.API7();
+    if (!old) throw EError("OCI is not inizialized");
+    auto set = on ? old->onbset : old->onbclr;
+    if (svcCtx_->Environment->OldStyle) {
+        if (set(GetLDA()) != oci::Success) throw EError("The session can't be switched");
+        return;
+    }
+    // While its logon area is in use, the session has no other handle.
+    alignas(16) uint8_t area[512] = {};
+    void* svc = svcCtx_->Handle();
+    Check(svcCtx_->API.OCISvcCtxToLda(svc, svcCtx_->ErrorHandle(), area));
+    int32_t status = set(area);
+    Check(svcCtx_->API.OCILdaToSvcCtx(&svc, svcCtx_->ErrorHandle(), area));
+    if (status != oci::Success) throw EError("The session can't be switched");
+}
+
+}  // namespace lumaris

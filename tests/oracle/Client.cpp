@@ -1,0 +1,283 @@
+// Connections through client libraries: how libraries are found, and what they are asked for. The
+// calls that no direct connection makes are only noted here; nothing answers them but this file.
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "FakeServer.h"
+#include "oracle/Oci7Table.h"
+#include "oracle/RecordSet.h"
+#include "oracle/Transaction.h"
+
+namespace lumaris {
+namespace {
+
+using TCalls = std::vector<std::string>;
+
+TEST(Homes, SayWhatIsMissing) {
+    const std::string folder = testing::TempDir() + "home" + std::to_string(getpid());
+    std::filesystem::create_directories(folder + "/lib");
+    const std::string broken = folder + "/broken.so";
+    std::ofstream(broken) << "no library";
+    auto messageOf = [](const std::string& name, const std::string& path, const std::string& library) {
+        try {
+            std::make_shared<TOracleHome>(name, path, library)->Init();
+        } catch (const EError& error) { return std::string(error.what()); }
+        return std::string();
+    };
+    EXPECT_EQ(messageOf("", "", "/nowhere/libclntsh.so"),
+              "Cannot load OCI: /nowhere/libclntsh.so: cannot open shared object file: No such file or directory");
+    EXPECT_EQ(messageOf("", "", broken), "Cannot load OCI: " + broken + ": file too short");
+    EXPECT_EQ(messageOf("", "", "libm.so.6"), "Cannot load OCI: libm.so.6: it has no OCI functions");
+    EXPECT_EQ(messageOf("mine", folder, ""), "OCI is not found: " + folder);
+
+    // A folder is as good as a name when there is a library in it.
+    std::filesystem::create_symlink(CLIENT_LIBRARY, folder + "/lib/libclntsh.so");
+    TOracleHomes& homes = TOracleHomes::Instance();
+    THomeRef home = homes.GetHome(folder);
+    EXPECT_EQ(homes.FindHome(folder), home);
+    home->Init();
+    EXPECT_EQ(home->VersionText(), "19.3.0.0.0");
+    EXPECT_EQ(home->Version(), 19300);
+    EXPECT_THROW(home->CheckRelease(23000, "23"), EError);
+    EXPECT_THROW(home->API().OCIStmtFetch2(nullptr, nullptr, 1, 8, 0, 0), EError);  // it has none
+    EXPECT_THROW(homes.GetHome("unknown"), EError);
+    std::filesystem::remove_all(folder);
+}
+
+// A client library inside of this process.
+class TFakeClient : public TFakeServer {
+public:
+    TCalls Log;                               // of the calls that only clients have
+    std::map<std::string, int32_t> Statuses;  // what a call answers, by its line in Log
+    std::string Xid;
+    void* Failover[2] = {};
+
+    TFakeClient() {
+        client = this;
+        table_.OCIEnvNlsCreate = [](void** env, uint32_t, void*, void*, void*, void*, size_t, void**, uint16_t charset,
+                                    uint16_t national) -> int32_t {
+            Note(Format("environment %d %d", charset, national));
+            return New(env, oci::HandleEnv);
+        };
+        table_.OCIStmtPrepare2 = [](void* svc, void** stmt, void* err, const void* text, uint32_t size, const void*,
+                                    uint32_t, uint32_t, uint32_t) -> int32_t {
+            New(stmt, oci::HandleStmt);
+            return client->table_.OCIStmtPrepare3(svc, *stmt, err, text, size, 1, 0);
+        };
+        table_.OCIStmtRelease = [](void* stmt, void*, const void*, uint32_t, uint32_t) -> int32_t {
+            return Free(stmt);
+        };
+        table_.OCISessionGet = [](void*, void*, void** svc, void*, void* name, uint32_t size, const void*, uint32_t,
+                                  void**, uint32_t*, int32_t*, uint32_t mode) -> int32_t {
+            New(svc, oci::HandleSvcCtx);
+            return Note("get " + std::string(static_cast<char*>(name), size) + Format(" %d", mode));
+        };
+        table_.OCISessionRelease = [](void* svc, void*, void*, uint32_t, uint32_t) -> int32_t {
+            Free(svc);
+            return Note("release");
+        };
+        table_.OCITransStart = [](void*, void*, uint32_t timeout, uint32_t flags) -> int32_t {
+            return Note(Format("start %d %x", timeout, flags));
+        };
+        table_.OCITransPrepare = [](void*, void*, uint32_t) -> int32_t { return Note("prepare"); };
+        table_.OCITransCommit = [](void*, void*, uint32_t flags) -> int32_t {
+            return Note(Format("commit %x", flags));
+        };
+        table_.OCITransRollback = [](void*, void*, uint32_t) -> int32_t { return Note("rollback"); };
+        table_.OCITransDetach = [](void*, void*, uint32_t) -> int32_t { return Note("detach"); };
+        auto attrSet = table_.OCIAttrSet1;
+        static auto setBefore = attrSet;
+        table_.OCIAttrSet1 = [](void* target, uint32_t type, void* value, uint32_t size, uint32_t attribute,
+                                void* err) -> int32_t {
+            if (attribute == oci::AttrFailoverCallback) std::memcpy(client->Failover, value, sizeof client->Failover);
+            if (attribute == oci::AttrXid) client->Xid.assign(static_cast<char*>(value), size);
+            if (attribute == oci::AttrTransaction) Note(value ? "attach" : "leave");
+            return setBefore(target, type, value, size, attribute, err);
+        };
+        table_.OCIStmtFetch2 = Fetch2;
+        static auto getBefore = table_.OCIAttrGet1;
+        table_.OCIAttrGet1 = [](void* target, uint32_t type, void* value, uint32_t* size, uint32_t attribute,
+                                void* err) -> int32_t {
+            if (type == oci::HandleStmt && attribute == oci::AttrRowsFetched) {
+                Store<uint32_t>(value, client->fetched_);
+                return oci::Success;
+            }
+            if (type == oci::HandleStmt && attribute == oci::AttrCurrentPosition) {
+                Store<uint32_t>(value, uint32_t(H(target).NextRow));
+                return oci::Success;
+            }
+            return getBefore(target, type, value, size, attribute, err);
+        };
+        Home = std::make_shared<TOracleHome>("fake", table_, 19300);
+        TOracleHomes::Instance().AddHome(Home);
+    }
+    ~TFakeClient() { TOracleHomes::Instance().ReleaseAll(); }
+
+    void Connect(TOCIConnection& connection) {
+        connection.HomeName = "fake";
+        connection.Username = "scott";
+        connection.Password = "tiger";
+        connection.Connect("pool");
+        Log.clear();
+    }
+    THomeRef Home;
+
+private:
+    static inline TFakeClient* client = nullptr;
+    uint32_t fetched_ = 0;
+
+    static int32_t Note(const std::string& line) {
+        client->Log.push_back(line);
+        auto found = client->Statuses.find(line);
+        return found == client->Statuses.end() ? int32_t(oci::Success) : found->second;
+    }
+    static int32_t Fetch2(void* stmt, void* err, uint32_t rows, uint16_t orientation, int32_t offset, uint32_t) {
+        THandle& s = H(stmt);
+        const size_t total = s.Result->Rows.size();
+        s.NextRow = std::min(orientation == foLast ? total - 1 : size_t(offset - 1), total);
+        s.Buffered = total;
+        Note(Format("fetch %d at %d", rows, int(s.NextRow + 1)));
+        s.RowCount = 0;
+        int32_t status = client->table_.OCIStmtFetch(stmt, err, rows, 2, 0);
+        client->fetched_ = s.RowCount;
+        return status;
+    }
+};
+
+struct Client : testing::Test {
+    TFakeClient Library;
+    TOCIConnection Connection;
+};
+
+TEST_F(Client, ScrollsWithOneBlockInMemory) {
+    TFakeResult& result = Library.Queries["select n from t"] = {{{"N", 2, 0, 9, 0}}, {}};
+    for (int i = 1; i <= 100; ++i) result.Rows.push_back({std::to_string(i)});
+    Library.Connect(Connection);
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetProp(11, 10);
+    rows.Command().SetProp(1013, true);
+    rows.SetSQL("select n from t");
+    rows.Open();
+    EXPECT_EQ(Library.ExecuteModes.back(), 8u);
+    auto here = [&] { return rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).AsInt32(); };
+
+    int expected = 0;
+    for (rows.GetNextRecord(); !rows.GetEof(); rows.GetNextRecord()) ASSERT_EQ(here(), ++expected);
+    EXPECT_EQ(expected, 100);
+    for (rows.GetPriorRecord(); !rows.GetBof(); rows.GetPriorRecord()) ASSERT_EQ(here(), expected--);
+    EXPECT_EQ(expected, 0);
+
+    rows.SetRecNo(7);
+    TRecBookmark seven = rows.GetBookmark();
+    Library.Log.clear();
+    rows.SetToEnd();
+    rows.GetPriorRecord();
+    EXPECT_EQ(here(), 100);
+    EXPECT_EQ(rows.GetRecNo(), 100);
+    rows.GetPriorRecord();
+    EXPECT_EQ(here(), 99);
+    rows.SetRecNo(50);
+    EXPECT_EQ(here(), 50);
+    rows.SetToBookmark(seven);
+    EXPECT_EQ(here(), 7);
+    rows.SetToBegin();
+    rows.GetNextRecord();
+    EXPECT_EQ(here(), 1);
+    EXPECT_EQ(Library.Log,
+              (TCalls{"fetch 1 at 100", "fetch 10 at 90", "fetch 10 at 45", "fetch 10 at 2", "fetch 10 at 1"}));
+    rows.Close();
+    Connection.Disconnect();
+}
+
+struct DistributedTransaction : Client {
+    DistributedTransaction() {
+        Library.Connect(Connection);
+        Library.Connect(Other);
+        Transaction.AddConnection(&Connection);
+        Transaction.AddConnection(&Other);
+    }
+    TOCIConnection Other;
+    TOCITransaction Transaction;
+};
+
+TEST_F(DistributedTransaction, CommitsInTwoPhases) {
+    EXPECT_THROW(Transaction.StartTransaction(), EError);  // no name
+    Transaction.SetProp(1030, "ours");
+    Transaction.SetProp(1028, 60);
+    Transaction.StartTransaction();
+    EXPECT_THROW(Transaction.StartTransaction(), EError);
+    Transaction.Commit();
+    EXPECT_EQ(Library.Log, (TCalls{"attach", "start 60 201", "attach", "start 60 201", "prepare", "prepare",
+                                   "commit 1000000", "commit 1000000", "leave", "leave"}));
+    EXPECT_FALSE(Transaction.Active);
+    EXPECT_THROW(Transaction.Commit(), EError);
+
+    // Branches that changed nothing have nothing to commit.
+    Library.Statuses["prepare"] = oci::SuccessWithInfo;
+    Transaction.StartTransaction();
+    Library.Log.clear();
+    Transaction.Commit();
+    EXPECT_EQ(Library.Log, (TCalls{"prepare", "prepare", "leave", "leave"}));
+}
+
+TEST_F(DistributedTransaction, EndsEverywhereWhenOneFails) {
+    Transaction.Name = "ours";
+    Transaction.StartTransaction();
+    Library.Statuses["prepare"] = oci::Error;
+    Library.Log.clear();
+    EXPECT_THROW(Transaction.Commit(), EOraError);
+    EXPECT_EQ(Library.Log, (TCalls{"prepare", "rollback", "rollback", "leave", "leave"}));
+    EXPECT_FALSE(Transaction.Active);
+
+    Transaction.Resume = true;
+    Library.Statuses["start 0 204"] = oci::Error;
+    Library.Log.clear();
+    EXPECT_THROW(Transaction.StartTransaction(), EOraError);
+    EXPECT_EQ(Library.Log, (TCalls{"attach", "start 0 204", "leave"}));
+    EXPECT_FALSE(Transaction.Active);
+}
+
+TEST_F(DistributedTransaction, BranchesAreKnownByTheirIdentifiers) {
+    TBytes longest(64, 'g');
+    Transaction.TransactionId = longest;
+    EXPECT_THROW(Transaction.SetBranchQualifier(0, TBytes(65)), EError);
+    Transaction.SetBranchQualifier(1, TBytes{'b', 'q'});
+    Transaction.StartTransaction();
+    // Of the second branch.
+    EXPECT_EQ(Load<long>(&Library.Xid[8]), 64);
+    EXPECT_EQ(Load<long>(&Library.Xid[16]), 2);
+    EXPECT_EQ(Library.Xid.substr(24, 66), std::string(64, 'g') + "bq");
+    Transaction.Rollback();
+    Transaction.TransactionId.push_back('g');
+    EXPECT_THROW(Transaction.StartTransaction(), EError);
+}
+
+TEST_F(Client, TakesSessionsFromPools) {
+    Connection.ConnectionType = ctOCIPooled;
+    Connection.HomeName = "fake";
+    Connection.Username = "scott";
+    Connection.Connect("sales");
+    Connection.Disconnect();
+    EXPECT_EQ(Library.Log, (TCalls{"environment 873 1000", "get sales 1", "release"}));
+}
+
+TEST_F(Client, FollowsTheSessionToAnotherServer) {
+    Connection.SetProp(1006, "YYYY");
+    Library.Connect(Connection);
+    const TCalls formats = {"execute ALTER SESSION SET NLS_DATE_FORMAT='YYYY'"};
+    Library.Calls.clear();
+    auto callback = reinterpret_cast<int32_t (*)(void*, void*, void*, uint32_t, uint32_t)>(Library.Failover[0]);
+    EXPECT_EQ(callback(nullptr, nullptr, Library.Failover[1], 2, foEnd), 0);
+    EXPECT_EQ(Library.Calls, formats);
+    Connection.OnFailover = [](TFailoverEvent event, uint32_t) { return event == foError; };
+    EXPECT_EQ(callback(nullptr, nullptr, Library.Failover[1], 2, foError), 25410);
+    Connection.OnFailover = [](TFailoverEvent, uint32_t) -> bool { throw EError("lost"); };
+    EXPECT_EQ(callback(nullptr, nullptr, Library.Failover[1], 2, foError), 0);
+}
+
+}  // namespace
+}  // namespace lumaris
