@@ -30,8 +30,7 @@ void TOCIConnection::SetUpClientSession() {
         Check(svcCtx_->API.OCIAttrSet1(server_.Get(), oci::HandleServer, &failover_, 0, oci::AttrFailoverCallback,
                                        svcCtx_->ErrorHandle()));
     }
-    constexpr uint16_t firstWithIdentifiers = 9000;
-    if (!ClientIdentifier.empty() && svcCtx_->Home.Version() < firstWithIdentifiers) SetClientIdentifier();
+    if (!ClientIdentifier.empty() && !svcCtx_->Home.Has(9000)) SetClientIdentifier();
 }
 
 // The pool exists already, made by whoever named it. It knows the server.

@@ -36,6 +36,7 @@ public:
     void Give(const TArray& ours);
     void Take(const TArray& ours);
 
+    size_t Count() const { return cells_.size() / size_t(form_.ItemSize); }
     uint16_t ExternalType() const { return form_.Type; }
     int32_t ItemSize() const { return form_.ItemSize; }
     void* Data() { return cells_.data(); }

@@ -152,6 +152,8 @@ private:
     void WriteLobs(TOraParamDesc& param, bool temporary);
     void ReadOutputs();
     int32_t Run(uint32_t mode);
+    int32_t ReadErrorOffset();
+    int32_t ExchangePieces(uint32_t mode);
     void ReadRowId();
     void CollectImplicitResults();
     void FreeImplicitResults();

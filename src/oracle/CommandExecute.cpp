@@ -133,7 +133,7 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
 }
 
 // Clients reserve room for a text on the server's side before they know it. A character may take
-// more bytes there than here.
+// more bytes there than here; but what fits into a column mustn't pass for a LONG.
 void TOCICommand::SetMaxSizes(const TOraParamDesc& param, void* bind, int32_t size) {
     const uint16_t type = param.GetDataType();
     const bool isWide = param.IsWideText();
@@ -141,7 +141,8 @@ void TOCICommand::SetMaxSizes(const TOraParamDesc& param, void* bind, int32_t si
     const TParamDirection direction = param.GetParamType();
     int32_t room = isWide ? size / 2 : size;
     if ((direction == pdUnknown || direction == pdInput) && !param.IsTable) {
-        room = std::clamp(3 * size, isWide ? 4 : 2, 65535);
+        constexpr int32_t columnSize = 4000;
+        room = std::clamp(3 * size, isWide ? 4 : 2, std::max(size, columnSize));
     }
     svcCtx_->SetAttr(bind, oci::HandleBind, oci::AttrMaxDataSize, room);
     const uint16_t server = oraConnection_->GetServerVersionNumber();
@@ -198,7 +199,8 @@ int32_t TOCICommand::Run(uint32_t mode) {
             status = svcCtx_->API.OCIStmtExecute(svcCtx_->Handle(), stmt, svcCtx_->ErrorHandle(), iterations, offset,
                                                  nullptr, nullptr, mode);
         }
-        errorOffset_ = int32_t(StmtAttr(oci::AttrParseErrorOffset));
+        if (status == oci::NeedData) status = ExchangePieces(mode);
+        errorOffset_ = status == oci::Error ? ReadErrorOffset() : 0;
         if (status == oci::NoData) status = oci::Success;  // no row was found, or touched
         Check(status);
     } catch (...) {
@@ -218,8 +220,54 @@ int32_t TOCICommand::Run(uint32_t mode) {
         // A block may leave it closed.
         constexpr uint32_t executed = 2;
         TOraCursor& cursor = Param(i).ItemCursor(0);
-        bool isOpen = svcCtx_->GetAttr(cursor.GetOCIStmt(), oci::HandleStmt, oci::AttrStmtState) == executed;
+        bool isOpen = !svcCtx_->Home.Has(9100) ||
+                      svcCtx_->GetAttr(cursor.GetOCIStmt(), oci::HandleStmt, oci::AttrStmtState) == executed;
         cursor.State = isOpen ? csExecuted : csInactive;
+    }
+    return status;
+}
+
+// Reading it would overwrite the error that the caller has yet to fetch, but for a handle of its own.
+int32_t TOCICommand::ReadErrorOffset() {
+    TOCIHandle err = svcCtx_->Environment->AllocHandle(oci::HandleError);
+    constexpr uint32_t formerAttr = 128;  // before 8.1
+    uint32_t offset = 0;
+    svcCtx_->API.OCIAttrGet1(cursor_->GetOCIStmt(), oci::HandleStmt, &offset, nullptr,
+                             svcCtx_->Home.Has(8100) ? uint32_t(oci::AttrParseErrorOffset) : formerAttr, err.Get());
+    return int32_t(offset);
+}
+
+// Gives and takes long values for a client that asks for them between calls.
+int32_t TOCICommand::ExchangePieces(uint32_t mode) {
+    const TOciTable& api = svcCtx_->API;
+    void* err = svcCtx_->ErrorHandle();
+    int32_t status = oci::NeedData;
+    while (status == oci::NeedData) {
+        void* bind = nullptr;
+        uint32_t type = 0, item = 0, index = 0;
+        uint8_t direction = 0, piece = 0;
+        Check(api.OCIStmtGetPieceInfo(cursor_->GetOCIStmt(), err, &bind, &type, &direction, &item, &index, &piece));
+        auto& params = Params();
+        auto found = std::ranges::find_if(
+            params, [&](auto& param) { return static_cast<TOraParamDesc&>(*param).bindHandle_ == bind; });
+        if (found == params.end()) throw EAssertionFailed("A piece for no parameter");
+        void* param = found->get();
+        void* buffer = nullptr;
+        void* indicator = nullptr;
+        uint32_t size = 0;
+        uint32_t* length = &size;
+        uint16_t* code = nullptr;
+        constexpr uint8_t input = 1;
+        if (direction == input) {
+            TOraParamDesc::GiveValue(param, bind, item, index, &buffer, &size, &piece, &indicator);
+        } else {
+            uint8_t next = piece;
+            TOraParamDesc::TakePiece(param, bind, item, index, &buffer, &length, &next, &indicator, &code);
+        }
+        Check(api.OCIStmtSetPieceInfo(bind, type, err, buffer, length, piece, indicator, code));
+        auto lock = svcCtx_->Lock();
+        status = api.OCIStmtExecute(svcCtx_->Handle(), cursor_->GetOCIStmt(), err, uint32_t(BatchIters + BatchOffset),
+                                    uint32_t(BatchOffset), nullptr, nullptr, mode);
     }
     return status;
 }
@@ -270,6 +318,8 @@ void TOCICommand::ReadRowId() {
 }
 
 void TOCICommand::CollectImplicitResults() {
+    if (!svcCtx_->Home.Has(12000)) return;
+    const bool isDirect = svcCtx_->Home.IsDirect();
     uint32_t count = StmtAttr(oci::AttrImplicitResultCount);
     for (uint32_t i = 0; i < count; ++i) {
         auto cursor = MakeRef<TOraCursor>();
@@ -277,9 +327,10 @@ void TOCICommand::CollectImplicitResults() {
         constexpr uint32_t selectResult = 1;
         uint32_t type = 0;
         void* result = nullptr;
-        Check(svcCtx_->API.OCIStmtGetNextResult(cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), &result, &type, i));
+        Check(svcCtx_->API.OCIStmtGetNextResult(cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), &result, &type,
+                                                isDirect ? i : uint32_t(oci::ModeDefault)));
         if (type != selectResult) throw EError("Unknown result set rtype.");
-        cursor->AdoptStmt(result);
+        cursor->AdoptStmt(result, !isDirect);  // a client frees them with the block
         cursor->State = csExecuted;
         implicitResults_.push_back(std::move(cursor));
     }

@@ -152,7 +152,8 @@ void TOCIConnection::Logon(const std::string& poolName) {
         Attach(svcCtx, server_);
     }
 
-    if (!ClientIdentifier.empty()) svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrClientId, ClientIdentifier);
+    if (!ClientIdentifier.empty() && svcCtx.Home.Has(9000))
+        svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrClientId, ClientIdentifier);
     if (!Username.empty()) {
         svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrUserName, Username);
         svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrPassword, Password);

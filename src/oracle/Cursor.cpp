@@ -30,6 +30,11 @@ int32_t TOraCursor::Prepare(std::string_view sql, bool cached) {
     constexpr uint16_t firstWithOwnStatements = 12000;
     const TOciTable& api = svcCtx_->API;
     const TOracleHome& home = svcCtx_->Home;
+    // One release reads past the end of a text that ends with this letter.
+    std::string padded;
+    if (svcCtx_->Environment->Unicode && home.Version() >= 10200 && home.Version() < 11000 && sql.ends_with('n')) {
+        sql = padded = std::string(sql) + ' ';
+    }
     TOCIText text(sql.empty() ? std::string_view(" ") : sql, svcCtx_->Environment->Unicode);
     if (home.IsDirect() || svcCtx_->Environment->OldStyle) {
         if (cached && home.IsDirect()) throw EError("Statement cache is not supported in Direct mode");
@@ -48,12 +53,12 @@ int32_t TOraCursor::Prepare(std::string_view sql, bool cached) {
     return status;
 }
 
-void TOraCursor::AdoptStmt(void* stmt) {
+void TOraCursor::AdoptStmt(void* stmt, bool isBorrowed) {
     TSvcCtxRef svcCtx = svcCtx_;
     FreeCursor();
     svcCtx_ = std::move(svcCtx);
     stmt_ = stmt;
-    origin_ = Allocated;
+    origin_ = isBorrowed ? Borrowed : Allocated;
 }
 
 void TOraCursor::SetPrefetchRows(uint32_t rows) {
@@ -69,7 +74,7 @@ void TOraCursor::FreeStmt() noexcept {
     try {
         if (origin_ == Allocated) {
             svcCtx_->API.OCIHandleFree(stmt_, oci::HandleStmt);
-        } else if (svcCtx_->Handle()) {  // else it went with the session
+        } else if (origin_ == FromCache && svcCtx_->Handle()) {  // else it went with the session
             svcCtx_->API.OCIStmtRelease(stmt_, svcCtx_->ErrorHandle(), nullptr, 0, oci::ModeDefault);
         }
     } catch (...) {

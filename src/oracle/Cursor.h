@@ -22,7 +22,8 @@ public:
     void** GetOCIStmtPtr();
     bool HasStmt() const { return stmt_; }
 
-    void AdoptStmt(void* stmt);  // takes over a handle made elsewhere
+    // Takes over a handle made elsewhere, or only works with it.
+    void AdoptStmt(void* stmt, bool isBorrowed = false);
 
     // Gives the statement its text and returns the call's status. With `cached` the client
     // library may keep the parsed statement for the next one of the same text.
@@ -43,7 +44,7 @@ protected:
 
 private:
     // Who made the handle, and therefore takes it back.
-    enum TOrigin : uint8_t { Allocated, FromCache };
+    enum TOrigin : uint8_t { Allocated, FromCache, Borrowed };
     void SetStmt(void* stmt, TOrigin origin);
     void FreeStmt() noexcept;
 

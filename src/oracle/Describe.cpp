@@ -163,7 +163,7 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
     switch (type) {
         case 1:
         case 96:
-            field.DBLength = int32_t(get(oci::AttrCharSize));
+            field.DBLength = svcCtx.Home.Has(9000) ? int32_t(get(oci::AttrCharSize)) : 0;
             countsCharacters = field.DBLength > 0;
             if (!countsCharacters) field.DBLength = int32_t(get(oci::AttrDataSize));
             break;

@@ -157,6 +157,13 @@ TClientValues::TArray TOCIRecordSet::ArrayOf(const TColumn& column, TBlock* bloc
     return {value, skip, record + field.NullOffset, itemSize, lengths, skip, count};
 }
 
+bool TOCIRecordSet::CanPrefetchLob(const TQVFieldDesc& field) const {
+    const TOracleHome& home = Command().CurrentSvcCtx()->Home;
+    if (home.IsDirect()) return true;
+    const bool isOwnText = !IsNationalType(field.SubDataType) || field.DataType == fdtWideOraClob;
+    return home.Version() >= (isOwnText ? 11000 : 12000) && Command().Connection()->GetServerVersionNumber() >= 11000;
+}
+
 void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
     TOCICommand& command = Command();
     const TOCISvcCtx& svcCtx = *command.CurrentSvcCtx();
@@ -171,7 +178,12 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
     uint16_t* lengths = reinterpret_cast<uint16_t*>(array.Lengths);
     int32_t size = column.ValueSize;
     uint16_t type = column.ExternalType;
-    column.Client = TClientValues::Create(command.CurrentSvcCtx(), type, size, block->ItemCount);
+    // Clients before 10.1 know only their own form of floats.
+    const bool isBinary = type == oci::TypeBinaryFloat || type == oci::TypeBinaryDouble;
+    if (isBinary && !svcCtx.Home.Has(10000)) type = oci::TypeFloat;
+    if (!column.Client || column.Client->Count() != block->ItemCount) {
+        column.Client = TClientValues::Create(command.CurrentSvcCtx(), type, size, block->ItemCount);
+    }
     if (column.Client) {
         value = column.Client->Data();
         lengths = nullptr;
@@ -200,7 +212,8 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
     }
     command.Check(svcCtx.API.OCIDefineArrayOfStruct(define, svcCtx.ErrorHandle(), uint32_t(array.ValueSkip), itemSize,
                                                     uint32_t(array.LengthSkip), 0));
-    if (IsLobType(field.DataType) && command.LobPrefetchSize > 0) {
+    if (IsLobType(field.DataType) && command.LobPrefetchSize > 0 && CanPrefetchLob(field)) {
+        if (!svcCtx.Home.IsDirect()) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrLobPrefetchLength, int32_t(1));
         svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrLobPrefetchSize, uint32_t(command.LobPrefetchSize));
     }
     if (IsNationalType(field.SubDataType)) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetForm, uint8_t(2));
@@ -213,7 +226,7 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
 
 // Called inside the fetch, with room wanted for the next piece of a value.
 int32_t TOCIRecordSet::TakePiece(void* context, void*, uint32_t row, void** buffer, uint32_t** length, uint8_t* piece,
-                                 void** indicator, uint16_t**) noexcept {
+                                 void** indicator, uint16_t** code) noexcept {
     auto& column = *static_cast<TColumn*>(context);
     uint8_t* record = column.FirstRecord + row * column.Stride;
     *indicator = record + column.Field->NullOffset;
@@ -225,6 +238,7 @@ int32_t TOCIRecordSet::TakePiece(void* context, void*, uint32_t row, void** buff
     } catch (...) {
         *buffer = nullptr;  // out of memory: the value ends here
     }
+    if (code) *code = nullptr;
     *piece = oci::PieceNext;
     return oci::ContinueCode;
 }

@@ -41,6 +41,8 @@ public:
     bool HasOCI7() const { return oci7_ != nullptr; }
     // Raises "Need Oracle 9 Call Interface" and the like, unless the client is of that release.
     void CheckRelease(uint16_t version, const char* name) const;
+    // Whether the client has what came with a release; the direct protocol has it all.
+    bool Has(uint16_t version) const { return direct_ || version_ >= version; }
     uint16_t Version() const { return version_; }  // 19300; the direct protocol stands for 9200
     const std::string& VersionText() const { return versionText_; }
 

@@ -313,7 +313,7 @@ int32_t TOraParamDesc::GiveValue(void* context, void*, uint32_t item, uint32_t, 
 }
 
 int32_t TOraParamDesc::TakePiece(void* context, void*, uint32_t item, uint32_t, void** buffer, uint32_t** length,
-                                 uint8_t* piece, void** indicator, uint16_t**) noexcept {
+                                 uint8_t* piece, void** indicator, uint16_t** code) noexcept {
     auto& param = *static_cast<TOraParamDesc*>(context);
     try {
         auto& blob = static_cast<TBlob&>(*param.objects_[item]);
@@ -323,6 +323,7 @@ int32_t TOraParamDesc::TakePiece(void* context, void*, uint32_t item, uint32_t, 
         *buffer = nullptr;  // out of memory: the value ends here
     }
     *indicator = &param.indicators_[item];
+    if (code) *code = nullptr;
     *piece = oci::PieceNext;
     return oci::ContinueCode;
 }

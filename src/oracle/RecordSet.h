@@ -125,6 +125,7 @@ private:
     void PlanColumns();
     TColumn PlanColumn(const TQVFieldDesc& field) const;
     void DefineColumn(TColumn& column, TBlock* block);
+    bool CanPrefetchLob(const TQVFieldDesc& field) const;
     TClientValues::TArray ArrayOf(const TColumn& column, TBlock* block, uint32_t count);
 
     // Scrolling.cpp

@@ -111,13 +111,14 @@ void TOCIConnection::Assign(const TQVConnection& other) {
     TQVConnection::Assign(other);
     auto& source = static_cast<const TOCIConnection&>(other);
     for (int code : {4,    83,   93,   1002, 1008, 1009, 1011, 1015, 1022, 1033, 1034,
-                     1042, 1043, 1044, 1045, 1047, 1048, 1049, 1057, 1060, 1065}) {
+                     1042, 1043, 1044, 1045, 1046, 1047, 1048, 1049, 1057, 1060, 1065}) {
         VisitOption(source, code, [&]<class T>(const T& from) {
             VisitOption(*this, code, [&]<class U>(U& to) {
                 if constexpr (std::is_same_v<T, U>) to = from;
             });
         });
     }
+    ConnectionType = source.ConnectionType;
     Limits = source.Limits;
     nls_ = source.nls_;
 }

@@ -42,7 +42,9 @@ void OpenSystem() {
 
 void CloseSystem() {
     Pools().Manager.reset();
-    if (systemOwner == getpid()) DisconnectAll();
+    if (systemOwner != getpid()) return;
+    DisconnectAll();
+    TOracleHomes::Instance().ReleaseAll();
 }
 
 TQVConnectionPoolManager& PoolManager() {

@@ -22,7 +22,10 @@ struct TGuard<Entry> {
     static R Call(Args... args) {
         try {
             return (Direct().*Entry)(args...);
-        } catch (...) { return R(oci::Error); }
+        } catch (...) {
+            if constexpr (std::is_pointer_v<R>) return nullptr;
+            else return R(oci::Error);
+        }
     }
 };
 
@@ -71,6 +74,12 @@ EXPORT(OCILobLocatorIsInit) EXPORT(OCILobRead) EXPORT(OCILobTrim) EXPORT(OCILobW
 EXPORT(OCIDateTimeConstruct) EXPORT(OCIDateTimeGetDate) EXPORT(OCIDateTimeGetTime)
 EXPORT(OCIDateTimeGetTimeZoneOffset) EXPORT(OCIIntervalGetDaySecond) EXPORT(OCIIntervalGetYearMonth)
 EXPORT(OCIIntervalSetDaySecond) EXPORT(OCIIntervalSetYearMonth)
+EXPORT(OCIDateTimeAssign) EXPORT(OCIDateTimeCheck) EXPORT(OCIDateTimeCompare) EXPORT(OCIDateTimeFromText)
+EXPORT(OCIDateTimeGetTimeZoneName) EXPORT(OCIDateTimeToText) EXPORT(OCIIntervalAssign)
+EXPORT(OCIIntervalCheck) EXPORT(OCIIntervalCompare) EXPORT(OCIIntervalFromNumber) EXPORT(OCIIntervalFromText)
+EXPORT(OCIIntervalToText) EXPORT(OCINumberAssign) EXPORT(OCINumberCmp) EXPORT(OCINumberFromInt)
+EXPORT(OCINumberFromReal) EXPORT(OCINumberFromText) EXPORT(OCINumberToInt) EXPORT(OCINumberToReal)
+EXPORT(OCINumberToText)
 // Objects as a whole: a real client lays their attributes out in another way.
 EXPORT(OCITypeByName) EXPORT(OCIBindObject) EXPORT(OCIDefineObject) EXPORT(OCIObjectNew) EXPORT(OCIObjectFree)
 EXPORT(OCIObjectGetInd) EXPORT(OCIObjectCopy) EXPORT(OCIStringAssignText) EXPORT(OCILobAssign)
@@ -79,7 +88,7 @@ EXPORT(OCIPStreamClose) EXPORT(OCIAnyDataAccess) EXPORT(OCIAnyDataConvert) EXPOR
 // clang-format on
 
 #pragma GCC visibility push(default)
-                                                            extern "C" {
+                                                                                                extern "C" {
 
     void OCIClientVersion(int32_t * major, int32_t * minor, int32_t * update, int32_t * patch, int32_t * portUpdate) {
         const char* version = std::getenv("CLIENT_MAJOR_VERSION");

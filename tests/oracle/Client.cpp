@@ -54,6 +54,7 @@ public:
     std::map<std::string, int32_t> Statuses;  // what a call answers, by its line in Log
     std::string Xid;
     void* Failover[2] = {};
+    bool AsksForPieces = false;
 
     TFakeClient() {
         client = this;
@@ -98,6 +99,24 @@ public:
             return setBefore(target, type, value, size, attribute, err);
         };
         table_.OCIStmtFetch2 = Fetch2;
+        static auto executeBefore = table_.OCIStmtExecute;
+        table_.OCIStmtExecute = [](void* svc, void* stmt, void* err, uint32_t iterations, uint32_t offset,
+                                   const void* in, void* out, uint32_t mode) -> int32_t {
+            if (std::exchange(client->AsksForPieces, false)) return oci::NeedData;
+            return executeBefore(svc, stmt, err, iterations, offset, in, out, mode);
+        };
+        table_.OCIStmtGetPieceInfo = [](const void* stmt, void*, void** handle, uint32_t* type, uint8_t* direction,
+                                        uint32_t* item, uint32_t* index, uint8_t* piece) -> int32_t {
+            *handle = &H(stmt).Binds.back();
+            *type = oci::HandleBind;
+            *direction = *piece = 1;
+            *item = *index = 0;
+            return oci::Success;
+        };
+        table_.OCIStmtSetPieceInfo = [](void*, uint32_t, void*, const void*, uint32_t* size, uint8_t piece, const void*,
+                                        uint16_t*) -> int32_t {
+            return Note(Format("piece %d of %d bytes", piece, *size));
+        };
         static auto getBefore = table_.OCIAttrGet1;
         table_.OCIAttrGet1 = [](void* target, uint32_t type, void* value, uint32_t* size, uint32_t attribute,
                                 void* err) -> int32_t {
@@ -191,6 +210,18 @@ TEST_F(Client, ScrollsWithOneBlockInMemory) {
               (TCalls{"fetch 1 at 100", "fetch 10 at 90", "fetch 10 at 45", "fetch 10 at 2", "fetch 10 at 1"}));
     rows.Close();
     Connection.Disconnect();
+}
+
+TEST_F(Client, LongValuesGoInPiecesWhenTheLibraryAsks) {
+    Library.Connect(Connection);
+    Library.AsksForPieces = true;
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.SetSQL("insert :text");
+    command.Params()[0].SetDataType(fdtMemo);
+    command.Params()[0].SetValue(std::string(100000, 'x'));
+    command.Execute();
+    EXPECT_EQ(Library.Log, (TCalls{"piece 3 of 100000 bytes"}));
 }
 
 struct DistributedTransaction : Client {

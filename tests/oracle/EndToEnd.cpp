@@ -249,6 +249,8 @@ TEST_P(EveryWay, Files) {
     EXPECT_TRUE(read->IsEmpty());  // and no error
     rows.GetNextRecord();
     EXPECT_TRUE(rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).IsNull());
+    rows.Close();
+    Run("drop table files");
 }
 
 TEST_P(EveryWay, SharedTimesAndIntervals) {
@@ -298,9 +300,7 @@ TEST_F(EndToEnd, LoadsManyRows) {
     loader.Prepare();
     constexpr int32_t count = 100000;
     for (int32_t row = 1; row <= count; ++row) {
-        if (row == 2) {
-            EXPECT_THROW(loader.PutColumnData(0, 4, 1), EError);
-        }
+        if (row == 2) { EXPECT_THROW(loader.PutColumnData(0, 4, 1), EError); }
         loader.PutColumnData(0, row, row);
         if (row % 3 == 0) continue;  // the others are NULL
         loader.PutColumnData(1, row, 123456789012.5);
@@ -318,9 +318,8 @@ TEST_F(EndToEnd, LoadsManyRows) {
     loader.Finish();
     EXPECT_EQ(Ask("select to_char(count(*)) || ' ' || count(name) || ' ' || count(distinct name) from loaded"),
               "100000 66667 66667");
-    EXPECT_EQ(
-        Ask("select name || data || \"odd name\" || to_char(at, 'HH24:MI:SS.FF3') from loaded where id = 4"),
-        "Größe 4010203ß14:07:09.123");
+    EXPECT_EQ(Ask("select name || data || \"odd name\" || to_char(at, 'HH24:MI:SS.FF3') from loaded where id = 4"),
+              "Größe 4010203ß14:07:09.123");
     EXPECT_EQ(Ask("select body from loaded where id = 100000"), "a text");
 }
 

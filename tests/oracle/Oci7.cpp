@@ -107,6 +107,7 @@ struct TOldLibrary {
                 !opcode, value, size, type, indicators, lengths, {valueSkip, indicatorSkip, lengthSkip}};
             return 0;
         };
+        table->odessp = DescribeProcedure;
         table->oexn = Execute;
         table->ofen = Fetch;
         table->ogetpi = [](void*, uint8_t* piece, void** context, uint32_t* iteration, uint32_t* index) -> int32_t {
@@ -133,6 +134,36 @@ private:
     }
     static void CountRows(void* cursor, size_t rows) {
         Store<uint32_t>(static_cast<uint8_t*>(cursor) + 4, uint32_t(rows));
+    }
+
+    // function F(A in number(9), B out varchar2(20)) return date, and one more of that name
+    static int32_t DescribeProcedure(void*, void* name, size_t nameSize, void*, size_t, void*, size_t,
+                                     uint16_t* overload, uint16_t* position, uint16_t* level, void* argument,
+                                     uint16_t* argumentSize, uint16_t* dataType, uint8_t* hasDefault, uint8_t* mode,
+                                     uint32_t* size, int16_t* precision, int16_t* scale, uint8_t*, uint32_t*,
+                                     uint32_t* count) {
+        Note("odessp " + std::string(static_cast<char*>(name), nameSize));
+        constexpr struct {
+            int Overload, Position;
+            const char* Name;
+            int Type, Mode, Size, Precision;
+        } entries[] = {
+            {1, 0, "", 12, 0, 7, 0}, {1, 1, "A", 2, 0, 22, 9}, {1, 2, "B", 1, 1, 20, 0}, {2, 1, "C", 2, 0, 22, 9}};
+        *count = 0;
+        for (auto& e : entries) {
+            const uint32_t i = (*count)++;
+            overload[i] = uint16_t(e.Overload);
+            position[i] = uint16_t(e.Position);
+            level[i] = 0;
+            argumentSize[i] = uint16_t(std::string_view(e.Name).copy(static_cast<char*>(argument) + 30 * i, 30));
+            dataType[i] = uint16_t(e.Type);
+            hasDefault[i] = 0;
+            mode[i] = uint8_t(e.Mode);
+            size[i] = uint32_t(e.Size);
+            precision[i] = int16_t(e.Precision);
+            scale[i] = 0;
+        }
+        return 0;
     }
 
     static int32_t Execute(void* cursor, int32_t iterations, int32_t) {
@@ -272,6 +303,19 @@ TEST_F(OldInterface, SendsArraysAndPieces) {
     Connection.Disconnect();
     EXPECT_EQ(Library.Calls, (TCalls{"olog scott@db", "oparse insert :N, :NAME", "ocom", "oparse insert :TEXT",
                                      "piece 3 of 100000 bytes", "ocom", "ologof"}));
+}
+
+TEST_F(OldInterface, DescribesProcedures) {
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.CreateProcCall("F");
+    EXPECT_EQ(command.GetSQL(), "begin\r  :RESULT := F(:A, :B);\rend;");
+    EXPECT_EQ(command.Params()[0].GetDataType(), fdtDateTime);
+    EXPECT_EQ(command.Params()[1].GetDataType(), fdtInt32);
+    EXPECT_EQ(command.Params()[2].GetParamType(), pdOutput);
+    EXPECT_EQ(command.Params()[2].GetSize(), 20);
+    command.CreateProcCall("F:2");
+    EXPECT_EQ(command.GetSQL(), "begin\r  F(:C);\rend;");
 }
 
 TEST_F(OldInterface, TellsErrorsInTheServersWords) {

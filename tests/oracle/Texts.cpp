@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "FakeServer.h"
+#include "oracle/ClientText.h"
 #include "oracle/ConnectionString.h"
 #include "oracle/OraSQLInfo.h"
 #include "oracle/ParamTypes.h"
@@ -149,6 +150,29 @@ TEST(RecordCount, CountsTheQueryAsItIs) {
     EXPECT_EQ(GenerateRecCountSQL("select a from t for update nowait"), "SELECT Count(*) FROM (\nselect a from t\n)");
     EXPECT_EQ(GenerateRecCountSQL("select a from t partition for (1) x"),
               "SELECT Count(*) FROM (\nselect a from t partition for (1) x\n)");
+}
+
+TEST(ClientText, DatesAreWrittenAlike) {
+    auto date = [](const char* format, char separator = '/') {
+        return DateFormatToOracle({.ShortDateFormat = format, .DateSeparator = separator});
+    };
+    EXPECT_EQ(date("dd/mm/yyyy", '.'), "DD.MM.YYYY");
+    EXPECT_EQ(date("d mmm yy"), "fmDDfm MON YY");
+    EXPECT_EQ(date("dddd 'the' d g"), "fmDAYfm \"the\" fmDDfm E");
+    auto time = [](const char* format, bool withFraction = false) {
+        return TimeFormatToOracle({.LongTimeFormat = format}, withFraction);
+    };
+    EXPECT_EQ(time("hh:nn:ss"), "HH24:MI:SS");
+    EXPECT_EQ(time("h:nn AM/PM"), "fmHH12fm:MI AM");
+    EXPECT_EQ(time("hh:mm:ss.zzz", true), "HH24:MI:SS.FF");
+    EXPECT_EQ(TimeStampTZFormatToOracle({}), "YYYY-MM-DD HH24:MI:SS.FF TZH:TZM");
+}
+
+TEST(ClientText, CharacterSetsHaveNumbers) {
+    EXPECT_EQ(CodePageToCharsetId(65001, 9200), 873);
+    EXPECT_EQ(CodePageToCharsetId(65001, 8170), 871);
+    EXPECT_EQ(CodePageToCharsetId(1252, 19300), 178);
+    EXPECT_EQ(CodePageToCharsetId(36, 19300), 0);
 }
 
 }  // namespace

@@ -194,7 +194,8 @@ def all_coll_types(session):
 
 @view("NLS_SESSION_PARAMETERS NLS_DATABASE_PARAMETERS NLS_INSTANCE_PARAMETERS V$NLS_PARAMETERS", "PARAMETER VALUE")
 def nls_parameters(session):
-    return list(session.nls.items()) + [("NLS_CHARACTERSET", "AL32UTF8"), ("NLS_NCHAR_CHARACTERSET", "AL16UTF16")]
+    charset = {"utf-8": "AL32UTF8", "cp1252": "WE8MSWIN1252"}[session.encoding]
+    return list(session.nls.items()) + [("NLS_CHARACTERSET", charset), ("NLS_NCHAR_CHARACTERSET", "AL16UTF16")]
 
 
 @view("PRODUCT_COMPONENT_VERSION", "PRODUCT VERSION STATUS")
