@@ -5,9 +5,10 @@ import tempfile
 import unittest
 
 import oracle
-from support import DatabaseTest, launch, parameters
+from support import DatabaseTest, direct_only, launch, parameters
 
 
+@direct_only
 @unittest.skipUnless(shutil.which("openssl"), "needs openssl")
 class TlsTest(DatabaseTest):
     version = "TLSv1_3"
