@@ -9,6 +9,7 @@
 #include "oracle/Descriptors.h"
 #include "oracle/File.h"
 #include "oracle/Loader.h"
+#include "oracle/MetaData.h"
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
 #include "oranet/DirectApi.h"
@@ -321,6 +322,69 @@ TEST_F(EndToEnd, LoadsManyRows) {
     EXPECT_EQ(Ask("select name || data || \"odd name\" || to_char(at, 'HH24:MI:SS.FF3') from loaded where id = 4"),
               "Größe 4010203ß14:07:09.123");
     EXPECT_EQ(Ask("select body from loaded where id = 100000"), "a text");
+}
+
+TEST_F(EndToEnd, TellsWhatTheDatabaseHolds) {
+    Run("create table \"it's\" (id number(9) constraint its_pk primary key, name varchar2(20) not null)");
+    Run("create unique index its_names on \"it's\" (name, id)");
+    Run("create sequence its_numbers");
+    TOCIMetaData metaData;
+    using TRestrictions = TQVMetaData::TRestrictions;
+    auto ask = [&](std::string_view kind, const TRestrictions& restrictions, std::initializer_list<const char*> names) {
+        TMemData& rows = metaData.GetMetaData(Connection, kind, restrictions);
+        std::string text;
+        for (rows.GetNextRecord(); !rows.GetEof(); rows.GetNextRecord()) {
+            for (const char* name : names)
+                text += rows.GetFieldAsVariant(rows.FieldByName(name), rows.CurrentRecord()).AsText() + " ";
+            text.back() = ';';
+        }
+        return text;
+    };
+    EXPECT_EQ(ask("", {}, {"METADATA_NAME"}),
+              "Columns;ConstraintColumns;Constraints;DataTypes;IndexColumns;Indexes;MetaDataKinds;Packages;"
+              "ProcedureParameters;Procedures;Restrictions;Sequences;Synonyms;Tables;UserDefinedTypes;Users;");
+    EXPECT_EQ(ask("Restrictions", {{"METAINFO_NAME", "Users"}}, {"METADATA_NAME", "RESTRICTION_NAME"}),
+              "users USER_NAME;");
+
+    const std::string user = Connection.GetCachedSchema();
+    const TRestrictions mine = {{"SCOPE", "local"}, {"TABLE_NAME", "\"it's\""}, {"INDEX_NAME", "its_names"}};
+    struct {
+        const char* Kind;
+        TRestrictions Restrictions;
+        std::initializer_list<const char*> Names;
+        std::string Expected;
+    } cases[] = {
+        {"Tables", mine, {"TABLE_SCHEMA", "TABLE_NAME", "TABLE_TYPE"}, user + " it's TABLE;"},
+        {"tables", {{"TABLE_NAME", "\"it's\""}, {"TABLE_TYPE", "view, synonym"}}, {"TABLE_NAME"}, ""},
+        {"Columns", mine, {"COLUMN_NAME", "POSITION", "DATA_TYPE", "NULLABLE"}, "ID 1 NUMBER 0;NAME 2 VARCHAR2 0;"},
+        {"Indexes", mine, {"INDEX_NAME", "UNIQUE"}, "ITS_NAMES 1;"},
+        {"IndexColumns", mine, {"COLUMN_NAME", "COLUMN_POSITION"}, "NAME 1;ID 2;"},
+        {"Constraints",
+         {{"TABLE_NAME", "\"it's\""}, {"CONSTRAINT_TYPE", "primary key,unique"}},
+         {"CONSTRAINT_NAME", "CONSTRAINT_TYPE", "ENABLED"},
+         "ITS_PK PRIMARY KEY 1;"},
+        {"ConstraintColumns", {{"CONSTRAINT_NAME", "its_pk"}}, {"TABLE_NAME", "COLUMN_NAME"}, "it's ID;"},
+        {"Sequences", {{"SEQUENCE_NAME", "ITS_NUMBERS"}}, {"SEQUENCE_SCHEMA"}, user + ";"},
+        {"Users", {{"USER_NAME", user}}, {"USER_NAME"}, user + ";"},
+        {"Tables", {{"TABLE_NAME", "x' or 1 = 1 or 'x' = 'x"}}, {"TABLE_NAME"}, ""},
+    };
+    for (auto& each : cases) {
+        SCOPED_TRACE(each.Kind);
+        EXPECT_EQ(ask(each.Kind, each.Restrictions, each.Names), each.Expected);
+    }
+    // What the stand-in can't run stands in its text.
+    EXPECT_EQ(metaData.QueryText(Connection, "procedures",
+                                 {{"SCOPE", "LOCAL"}, {"PROCEDURE_PACKAGE", "pack"}, {"PROCEDURE_TYPE", "FUNCTION"}}),
+              "SELECT * FROM ( SELECT '' PROCEDURE_CATALOG, OWNER PROCEDURE_SCHEMA, OBJECT_NAME PROCEDURE_NAME, "
+              "DECODE(POSITION, 0, 'FUNCTION', 'PROCEDURE') PROCEDURE_TYPE, PACKAGE_NAME PROCEDURE_PACKAGE, "
+              "TO_DATE(NULL) CREATED, TO_DATE(NULL) LAST_DDL_TIME, '' STATUS, OVERLOAD FROM ( "
+              "SELECT OWNER, PACKAGE_NAME, OBJECT_NAME, OVERLOAD, MIN(POSITION) POSITION FROM SYS.ALL_ARGUMENTS "
+              "WHERE OWNER = '" +
+                  user +
+                  "' AND PACKAGE_NAME = 'PACK' AND DATA_LEVEL = 0 "
+                  "GROUP BY OWNER, PACKAGE_NAME, OBJECT_NAME, OVERLOAD ) WHERE POSITION = 0\n) ORDER BY\n"
+                  "PROCEDURE_SCHEMA, PROCEDURE_PACKAGE, PROCEDURE_NAME");
+    EXPECT_THROW(metaData.GetMetaData(Connection, "secrets"), EError);
 }
 
 TEST_F(EndToEnd, HearsEvents) {
