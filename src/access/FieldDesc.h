@@ -24,6 +24,13 @@ public:
     int32_t MapLength = -1;
     int32_t MapScale = -1;
 
+    // Where the column comes from. Known once the record set's FillExtFieldsInfo has run;
+    // ActualName is then the column's name in its table.
+    int32_t TableIndex = -1;   // in TablesInfo of the record set; -1: not known
+    std::string Expression;    // of the select list; "" for a plain column
+    std::string DefaultValue;  // as the table's definition has it, see property 38
+    bool IsAutoIncrement = false;
+
     uint16_t GetDataType() const override { return OnDemandConverter ? OnDemandConverter->DestDataType : DataType; }
     int32_t GetLength() const override { return OnDemandConverter ? MapLength : Length; }
 

@@ -2,12 +2,14 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string_view>
 
 #include "access/Command.h"
 #include "access/FieldDesc.h"
+#include "access/QueryTables.h"
 #include "memdata/MemData.h"
 
 namespace lumaris {
@@ -70,6 +72,30 @@ public:
     void PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* lengthSlot, const uint8_t* source,
                       uint16_t length, bool convert, bool noRounding) override;
     TValueRef GetMappedDataBuf(const TFieldDesc& field, TValueRef value) override;
+
+    // --- Origins: which table a generated statement changes, and by which fields ---
+    //
+    // Read from the statement when somebody first asks for them, behind the description of
+    // the fields. Changing the statement, KeyFields or UpdatingTable makes them anew.
+    using TFields = std::vector<TQVFieldDesc*>;
+
+    // The key columns of a table, separated by semicolons; `index` is empty.
+    std::function<std::string(const std::string& table, const std::string& index)> OnGetDBKeyList;
+
+    void FillExtFieldsInfo();  // EError when UpdatingTable is no table of the query
+    const std::vector<TQVTableInfo>& TablesInfo() const;
+    // The table that UpdatingTable names, or the first one; null (-1) when there is none.
+    const TQVTableInfo* GetUpdatingTableInfo() const;
+    int32_t UpdatingTableIndex() const;
+
+    // What tells the rows of the updating table apart: KeyFields, or the identity column,
+    // or the key that OnGetDBKeyList knows.
+    TFields GetKeyFieldDescs();
+    // The fields of the updating table that can be written; with `allFields` of every table,
+    // with `withReadOnly` also those that can't be written.
+    TFields GetDataFieldDescs(bool allFields = false, bool withReadOnly = false);
+    TQVFieldDesc* IdentityField() const;
+    TQVFieldDesc* SequenceKeyField();  // the first of KeyFields, or null
 
 protected:
     void InternalPrepare() override { command_->Prepare(); }
