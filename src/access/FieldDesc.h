@@ -29,7 +29,7 @@ public:
     int32_t TableIndex = -1;   // in TablesInfo of the record set; -1: not known
     std::string Expression;    // of the select list; "" for a plain column
     std::string DefaultValue;  // as the table's definition has it, see property 38
-    bool IsAutoIncrement = false;
+    std::string QueryName;     // ActualName as it was described
 
     uint16_t GetDataType() const override { return OnDemandConverter ? OnDemandConverter->DestDataType : DataType; }
     int32_t GetLength() const override { return OnDemandConverter ? MapLength : Length; }

@@ -31,7 +31,4 @@ struct TQVColumnInfo {
 std::vector<TQVTableInfo> ParseTablesInfo(const TSQLInfo& info, TSQLParser& parser);
 std::vector<TQVColumnInfo> ParseColumnsInfo(const TSQLInfo& info, TSQLParser& parser);
 
-// Letter case counts only where the server minds it.
-bool SameName(const TSQLInfo& info, std::string_view name1, std::string_view name2);
-
 }  // namespace lumaris

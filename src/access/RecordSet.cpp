@@ -192,7 +192,14 @@ void TQVRecordSet::SetProp(int code, const TVariant& value) {
         case 85: generatorOptions_[code] = value.AsBool(); break;
         case 39: generatorOptions_[code] = value.AsInt32(); break;
         case 86:
-        case 87: generatorOptions_[code] = value.AsText(); break;
+            generatorOptions_[code] = value.AsText();
+            origins_.KeyFields.reset();
+            break;
+        case 87:
+            generatorOptions_[code] = value.AsText();
+            origins_ = {};
+            if (Active()) FillExtFieldsInfo();
+            break;
         default: RaiseInvalidProp("TQVRecordSet.SetProp", code);
     }
 }

@@ -25,7 +25,10 @@ public:
 
     TQVCommand& GetCommand() const { return *command_; }
     virtual void SetConnection(TQVConnection* connection) { command_->SetConnection(connection); }
-    void SetSQL(std::string_view text) { command_->SetSQL(text); }
+    void SetSQL(std::string_view text) {
+        command_->SetSQL(text);
+        origins_ = {};
+    }
 
     // 10  UniDirectional: only the block being read is kept; switches FetchAll off
     // 11  FetchRows: rows of a block
@@ -103,6 +106,7 @@ protected:
     void InternalOpen(bool reopen) override;
     void InternalClose() override;
     void InternalInitFields() override;
+    void ClearFields() override;
     void CheckIndexFieldNames() override;
     void InitSortColumn(TSortColumn& column) override;
     bool FetchBlock(bool fetchBack) override;
@@ -135,6 +139,14 @@ protected:
     // own stands for; other types stay.
     virtual uint16_t GetGenericDataType(uint16_t dataType) const { return dataType; }
 
+    // Asks the server what the text can't tell: the TableIndex of columns written without
+    // their table, the columns behind "*", which take its place, and default values.
+    // Called only for properties 37 to 39. Returns false when there is nobody to ask.
+    virtual bool QueryFieldsInfo(std::vector<TSQLObjectInfo>& tables, std::vector<TQVColumnInfo>& columns) {
+        (void)tables, (void)columns;
+        return false;
+    }
+
     int32_t FetchRows() const { return fetchRows_; }
     void SetFetchRows(int32_t rows);
     bool IsFetchAll() const { return fetchAll_; }
@@ -147,6 +159,12 @@ private:
     [[noreturn]] void RaiseMappingError(const TQVFieldDesc& field, TConvertStatus status,
                                         const std::string& value) const;
 
+    void ResolveUpdatingTable(const TSQLInfo& info);
+    void RequestFieldsInfo(const TSQLInfo& info);
+    void FillFieldsInfo(std::vector<TQVColumnInfo>& columns, bool serverAsked);
+    TFields ParseFieldList(std::string_view names) const;
+    TFields GetKeyFieldsFromServer();
+
     std::unique_ptr<TQVCommand> command_;
     int32_t fetchRows_ = 25;
     bool uniDirectional_ = false;
@@ -154,6 +172,15 @@ private:
     bool fetchAllLocked_ = false;
     std::atomic<bool> fetchCanceled_ = false;
     std::map<int, TVariant> generatorOptions_;
+
+    struct TOrigins {
+        bool Filled = false;
+        std::vector<TQVTableInfo> Tables;
+        int32_t UpdatingTable = -1;
+        bool UpdatingTableAdded = false;  // the query itself names no table
+        std::optional<TFields> KeyFields;
+    };
+    TOrigins origins_;
 };
 
 }  // namespace lumaris

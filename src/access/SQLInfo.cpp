@@ -92,6 +92,10 @@ std::string TSQLInfo::NormalizeName(std::string_view name, bool quoteNames, bool
     return unquoteNames ? result : QuoteIfNeed(result);
 }
 
+bool TSQLInfo::IsSameName(std::string_view name1, std::string_view name2) const {
+    return IdentCase() == icMixed ? SameName(name1, name2) : name1 == name2;
+}
+
 TSQLObjectInfo TSQLInfo::SplitObjectName(std::string_view name) const {
     TSQLObjectInfo info;
     while (true) {  // each part moves the ones before it up

@@ -41,6 +41,9 @@ public:
     //   true        true          quoted where it needs to be
     virtual std::string NormalizeName(std::string_view name, bool quoteNames = false, bool unquoteNames = false) const;
 
+    // Of normalized names; letter case counts only where the server minds it.
+    bool IsSameName(std::string_view name1, std::string_view name2) const;
+
     // Parts keep their quotes. Those in front of the catalog are dropped.
     virtual TSQLObjectInfo SplitObjectName(std::string_view name) const;
 

@@ -53,6 +53,9 @@ uint16_t TOCIRecordSet::GetGenericDataType(uint16_t dataType) const {
 
 TOCIRecordSet::TOCIRecordSet() : TQVRecordSet(std::make_unique<TOCICommand>(), TOraTypeRules::Instance()) {
     SetEmptyStrToNull = true;
+    OnGetDBKeyList = [this](const std::string& table, const std::string&) {
+        return Command().Connection()->GetKeyList(table);
+    };
 }
 
 TOCIRecordSet::~TOCIRecordSet() {

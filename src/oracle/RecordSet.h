@@ -84,6 +84,8 @@ protected:
     void FreeFetchBuffer() override;
     bool UnprepareAfterFetch() override { return unprepareAfterFetch_; }
     uint16_t GetGenericDataType(uint16_t dataType) const override;
+    // From the data dictionary, through links and synonyms: at least one call.
+    bool QueryFieldsInfo(std::vector<TSQLObjectInfo>& tables, std::vector<TQVColumnInfo>& columns) override;
 
 private:
     // How one column comes. Values stand in the record, or in a row of the fetch buffer.
