@@ -189,8 +189,14 @@ void TQVRecordSet::SetProp(int code, const TVariant& value) {
         case 37:
         case 38:
         case 84:
-        case 85: generatorOptions_[code] = value.AsBool(); break;
-        case 39: generatorOptions_[code] = value.AsInt32(); break;
+        case 85:
+            generatorOptions_[code] = value.AsBool();
+            origins_ = {};
+            break;
+        case 39:
+            generatorOptions_[code] = value.AsInt32();
+            origins_ = {};
+            break;
         case 86:
             generatorOptions_[code] = value.AsText();
             origins_.KeyFields.reset();

@@ -39,7 +39,6 @@ TEST(QueryTables, AreReadFromFrom) {
         {"SELECT * FROM ((a LEFT OUTER JOIN b USING (i)) CROSS JOIN c) NATURAL JOIN d FETCH FIRST 1 ROWS ONLY",
          "a, b, c, d"},
         {"SELECT * FROM a AS OF SCN 12, b PARTITION (p) INTERSECT SELECT x, y FROM no", "a, b"},
-        {"SELECT * FROM emp@far.away e; ", "emp@far.away e"},
         {"SELECT * FROM ((a", "a"},
     };
     for (auto& [sql, tables] : cases) EXPECT_EQ(TablesOf(sql), tables) << sql;
@@ -76,6 +75,7 @@ struct Origins : testing::Test {
     }
     void Open(std::string_view sql) {
         Rows.Close();
+        Rows.GetCommand().Unprepare();
         Rows.SetSQL(sql);
         Rows.Open();
     }

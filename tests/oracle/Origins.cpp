@@ -65,5 +65,44 @@ TEST(Origins, ComeFromTheDictionary) {
     SetDirectTable(nullptr);
 }
 
+TEST(Origins, OwnersBehindLinksAreFound) {
+    TFakeServer server;
+    const TFakeColumn text{"TEXT", 1, 128};
+    server.Queries["select * from t@far, \"it's\"@far.away"] = {{{"A", 2}, {"B", 2}}, {}};
+    server.Queries
+        ["SELECT username, db_link FROM sys.all_db_links WHERE owner IN ('HERE', 'PUBLIC') AND db_link IN "
+         "('FAR', 'FAR.AWAY') ORDER BY DECODE(owner, 'PUBLIC', 2, 1)"] = {{text, text},
+                                                                          {{"THEM", "FAR"}, {"US", "FAR.AWAY"}}};
+    server.Queries
+        ["SELECT owner, table_name, column_name FROM sys.all_tab_columns@FAR WHERE (table_name = 'T' AND "
+         "owner = 'THEM') ORDER BY owner, table_name, column_id"] = {{text, text, text}, {{"THEM", "T", "A"}}};
+    server.Queries
+        ["SELECT owner, table_name, column_name FROM sys.all_tab_columns@FAR.AWAY WHERE (table_name = "
+         "'it''s' AND owner = 'US') ORDER BY owner, table_name, column_id"] = {{text, text, text},
+                                                                               {{"US", "it's", "B"}}};
+    server.OnExecute = [](const std::string&, std::map<std::string, TFakeValue>& binds) {
+        for (auto& [name, value] : binds) value = "HERE";
+        return 0;
+    };
+    TOCIConnection connection;
+    connection.Direct = true;
+    connection.Server = "db:1521/orcl";
+    connection.Username = "u";
+    connection.Password = "p";
+    connection.Connect();
+    {
+        TOCIRecordSet rows;
+        rows.SetConnection(&connection);
+        rows.SetSQL("select * from t@far, \"it's\"@far.away");
+        rows.Open();
+        const size_t calls = server.Calls.size();
+        EXPECT_EQ(OriginsOf(rows), "A=T@FAR.A B=T@FAR.B ");  // the text alone can't tell more
+        EXPECT_EQ(server.Calls.size(), calls);
+        rows.SetProp(39, 1);
+        EXPECT_EQ(OriginsOf(rows), "A=T@FAR.A B=\"it's\"@FAR.AWAY.B ");
+    }
+    connection.Disconnect();
+}
+
 }  // namespace
 }  // namespace lumaris
