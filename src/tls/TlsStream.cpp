@@ -99,6 +99,7 @@ void TTlsStream::StartTls() {
     std::unique_lock lock(sending_);
     state_ = std::make_unique<TTlsState>(*transport_);
     owner_ = getpid();
+    ended_ = false;  // as the one before may have
     try {
         Handshake();
     } catch (...) {

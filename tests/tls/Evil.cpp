@@ -1,10 +1,13 @@
 // Peers that lie, cut and damage.
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "Peers.h"
 #include "tls/Messages.h"
+#include "tls/SSLIOHandler.h"
 #include "tls/Tls12Keys.h"
-#include "tls/TlsStream.h"
+#include "transport/TcpVio.h"
 
 namespace lumaris {
 
@@ -244,6 +247,50 @@ TEST(Evil, CutHellosEndAtOnce) {
                           }));
         });
         EXPECT_TRUE(end.Code != heSuccess && end.Alert) << size << end;
+    }
+}
+
+// True hellos and certificates, changed at random places. Most of it is also a way to run the
+// readers under the sanitizers.
+TEST(Evil, DamagedFlightsEndAtOnce) {
+    NEEDS_OPENSSL;
+    TSSLOptions files;
+    files.CA = Certificate("root.pem");
+    files.Cert = Certificate("ec.pem");
+    files.Key = Certificate("ec.key");
+    THxSecurityOptions client = MakeSecurityOptions(files, "localhost"), server = client;
+    client.Protocols = {spTls12};
+    server.Entity = ceServer;
+
+    TBytes hello, flight;
+    EndOf([&](TByteView written) { return hello.assign(written.begin(), written.end()), TBytes(); }, client);
+    TOpenssl peer("ec", "-Verify 3 -CAfile " + Certificate("root.pem"));
+    TQVVioTcp tcp(TProxyOptions(), "", "127.0.0.1", peer.Port, ivIPv4);
+    tcp.Connect();
+    tcp.Write(hello);
+    const uint8_t done[] = {uint8_t(htServerHelloDone), 0, 0, 0};
+    while (flight.size() < 4 || !std::equal(done, done + 4, flight.end() - 4)) {
+        uint8_t buffer[4096];
+        size_t count = tcp.ReadNoWait(buffer);
+        ASSERT_GT(count, 0u);
+        flight.insert(flight.end(), buffer, buffer + count);
+    }
+    // Another client's: so its signature fits no more, but all before it does.
+    EXPECT_EQ(EndOf([&](TByteView) { return flight; }, client),
+              (TEnd{heHashVerificationNotCorrespond, adDecryptError}));
+    EXPECT_EQ(EndOf([&](TByteView) { return hello; }, server), (TEnd{heConnectionClosed}));
+
+    std::mt19937 random(1);
+    for (int i = 0; i < 1000; ++i) {
+        bool isHello = i % 4 == 0;
+        TBytes bytes = isHello ? hello : flight;
+        for (size_t changes = 1 + random() % 3; changes > 0; --changes) {
+            size_t place = random() % bytes.size();
+            if (random() % 4) bytes[place] = uint8_t(random());
+            else bytes.erase(bytes.begin() + ptrdiff_t(place));
+        }
+        TEnd end = EndOf([&](TByteView) { return bytes; }, isHello ? server : client);
+        EXPECT_NE(end.Code, heSuccess) << i;
     }
 }
 

@@ -86,8 +86,8 @@ TEST(Server, ServesOpenssl) {
             THxSecurityOptions options;
             options.Certificate = Identity(client.Certificate);
             options.Server.RequestClientCertificate = withCertificate;
-            TCertificateList shown;
-            options.Server.OnCertificateValidation = [&](const TCertificateList& list) { shown = list; };
+            std::atomic<size_t> shown = 0;
+            options.Server.OnCertificateValidation = [&](const TCertificateList& list) { shown = list.size(); };
             options.Server.SessionTicketCount = 2;
             TEcho server(options);
             std::string session = Certificate("session"),
@@ -99,7 +99,7 @@ TEST(Server, ServesOpenssl) {
             std::string output = Output(command + " -sess_out " + session);
             EXPECT_NE(output.find(client.Expected), output.npos) << output << server.Error;
             EXPECT_NE(output.find("\nhello\n"), output.npos) << output << server.Error;
-            EXPECT_EQ(shown.size(), size_t(withCertificate));
+            EXPECT_EQ(shown, size_t(withCertificate));
             output = Output(command + " -sess_in " + session);
             EXPECT_NE(output.find("\nReused"), output.npos) << output << server.Error;
             EXPECT_NE(output.find("\nhello\n"), output.npos) << output << server.Error;
