@@ -136,19 +136,4 @@ void TOraParamDataTypeDetector::DescribeColumns(TOCICommand& command, const std:
     }
 }
 
-std::string GenerateRecCountSQL(std::string_view query) {
-    TOraParser parser(query);
-    std::string text = SetOrderBy(parser, {});
-    TOraParser cutter(text);
-    cutter.OmitComment = true;
-    while (cutter.ToLexem(kwFor, true) == kwFor) {
-        int64_t start = cutter.GetPrevPos();
-        if (cutter.GetNextCode() != kwUpdate) continue;
-        text.resize(size_t(start));
-        break;
-    }
-    // On lines of its own: the query may end with a comment.
-    return "SELECT Count(*) FROM (\n" + text + "\n)";
-}
-
 }  // namespace lumaris

@@ -33,7 +33,4 @@ private:
     bool isRead_ = false;
 };
 
-// "SELECT Count(*)" over the rows of a query.
-std::string GenerateRecCountSQL(std::string_view query);
-
 }  // namespace lumaris

@@ -102,7 +102,7 @@ void TSqliteRecordSet::InternalInitFieldDescs() {
         const char* type = sqlite3_column_decltype(statement, column);
         std::string_view name = type ? type : "INTEGER";
         field->Name = field->ActualName = sqlite3_column_name(statement, column);
-        field->ActualFieldNo = column + 1;
+        field->FieldNo = field->ActualFieldNo = column + 1;
         field->DBType = name == "INTEGER" ? stInteger : name == "REAL" ? stReal : name == "BLOB" ? stBlob : stText;
         static constexpr uint16_t types[] = {fdtInt64, fdtFloat, fdtExtString, fdtBlob};
         field->SetDataType(types[field->DBType - stInteger]);

@@ -145,13 +145,6 @@ TEST(ConnectString, ComesApart) {
     EXPECT_THROW(SplitConnectString("scott/tiger as boss"), EError);
 }
 
-TEST(RecordCount, CountsTheQueryAsItIs) {
-    EXPECT_EQ(GenerateRecCountSQL("select a from t order by a"), "SELECT Count(*) FROM (\nselect a from t\n)");
-    EXPECT_EQ(GenerateRecCountSQL("select a from t for update nowait"), "SELECT Count(*) FROM (\nselect a from t\n)");
-    EXPECT_EQ(GenerateRecCountSQL("select a from t partition for (1) x"),
-              "SELECT Count(*) FROM (\nselect a from t partition for (1) x\n)");
-}
-
 TEST(ClientText, DatesAreWrittenAlike) {
     auto date = [](const char* format, char separator = '/') {
         return DateFormatToOracle({.ShortDateFormat = format, .DateSeparator = separator});
