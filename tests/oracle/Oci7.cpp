@@ -10,6 +10,7 @@
 #include "oracle/Connection.h"
 #include "oracle/Oci7Table.h"
 #include "oracle/RecordSet.h"
+#include "oracle/SQLGenerator.h"
 
 namespace lumaris {
 namespace {
@@ -303,6 +304,25 @@ TEST_F(OldInterface, SendsArraysAndPieces) {
     Connection.Disconnect();
     EXPECT_EQ(Library.Calls, (TCalls{"olog scott@db", "oparse insert :N, :NAME", "ocom", "oparse insert :TEXT",
                                      "piece 3 of 100000 bytes", "ocom", "ologof"}));
+}
+
+TEST_F(OldInterface, SequencesAreReadAheadOfTheirRow) {
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetProp(86, "N");
+    rows.SetSQL("select n, name from t");
+    rows.Open();
+    TRecordBuffer fresh(rows);
+    rows.InitRecord(fresh);
+    TCustomOraSQLGenerator sql(rows);
+    sql.NewRecord = fresh;
+    sql.SequenceName = "ids";
+    EXPECT_EQ(sql.GenerateSQL(stInsert, true),
+              "begin\r\n  SELECT IDS.NEXTVAL INTO :N FROM SYS.Dual;\r\n\r\n"
+              "  INSERT INTO T\n  (N)\nVALUES\n  (:N);\r\nend;");
+    ASSERT_EQ(sql.Params().size(), 1u);
+    EXPECT_EQ(sql.Params()[0].Direction, pdInputOutput);
+    rows.FreeComplexFields(fresh, true);
 }
 
 TEST_F(OldInterface, DescribesProcedures) {

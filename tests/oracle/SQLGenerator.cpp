@@ -122,6 +122,19 @@ TEST_F(OraGenerator, KeysComeFromSequences) {
     Rows->FreeComplexFields(fresh, true);
 }
 
+TEST_F(OraGenerator, ValuesComeBackAsTheServerMadeThem) {
+    SQL->ReturnValues = true;
+    Rows->Command().TemporaryLobs = true;
+    Rows->Close();
+    Rows->SetSQL("select id, \"it's\" from t");
+    Rows->Open();
+    std::string text = SQL->GenerateSQL(stUpdate);
+    EXPECT_TRUE(text.ends_with("\r\nRETURNING\r\n  ID, \"it's\"\r\nINTO\r\n  :ID, :2")) << text;
+    EXPECT_EQ(SQL->Params()[0].Direction, pdInputOutput);
+    Run(text, {{"ID", 8}, {"2", "y"}, {"Old_ID", 7}});
+    EXPECT_EQ(Ask("select \"it's\" from t where id = 8"), "y");
+}
+
 TEST_F(OraGenerator, ServiceStatementsAreOracles) {
     EXPECT_EQ(SQL->GenerateSQL(stLock), "SELECT ID AS \"_0\" FROM T\r\nWHERE\r\n  ID = :Old_ID\r\nFOR UPDATE NOWAIT");
     Run(SQL->GenerateSQL(stDelete), {{"Old_ID", 7}});
