@@ -31,7 +31,8 @@ constexpr char ModuleDoc[] =
     "    UseSSH=True, SSHHostName and SSHUserName lead the connection through an SSH server; log in\r\n"
     "    with SSHClientKey or SSHPassword, and name the file of its key as SSHServerKey.\r\n"
     "    UseHttp=True and HttpUrl lead it through a tunnel script on a web server.\r\n"
-    "    TLS has its parameters; this version can't connect through it yet.\r\n\r\n"
+    "    UseSSL=True speaks TLS with the server, whose certificate is checked; SSLCACert names the\r\n"
+    "    file of an authority that the machine doesn't know.\r\n\r\n"
     "Version: " LUMARIS_VERSION
     "\r\n\r\n"
     "Homepage:\r\n    python/oracle";

@@ -2,13 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include <atomic>
+#include <filesystem>
 
 #include "../transport/Peer.h"
 #include "../transport/Program.h"
 #include "base/Base64.h"
 #include "base/Text.h"
 #include "crypto/Hash.h"
+#include "tls/SSLIOHandler.h"
 
 using namespace lumaris;
 
@@ -16,10 +20,14 @@ namespace {
 
 // An independent server; see websocket_server.py for its paths.
 struct TServer {
-    explicit TServer(int port = FreePort())
-        : Port(port),
-          Program({"/usr/bin/python3", TEST_DATA "/websocket_server.py", std::to_string(port)}, std::nullopt, SIGKILL) {
+    explicit TServer(const std::string& certificate = {}, int port = FreePort())
+        : Port(port), Program(Command(port, certificate), std::nullopt, SIGKILL) {
         EXPECT_TRUE(WaitForPort(port)) << "needs python3-websockets";
+    }
+    static std::vector<std::string> Command(int port, const std::string& certificate) {
+        std::vector<std::string> words = {"/usr/bin/python3", TEST_DATA "/websocket_server.py", std::to_string(port)};
+        if (!certificate.empty()) words.push_back(certificate);
+        return words;
     }
     std::string Url(std::string_view path) const { return Format("ws://127.0.0.1:%d%s", Port, path); }
     int Port;
@@ -120,6 +128,29 @@ TEST(WebSocket, CarriesMessagesOfEverySize) {
     EXPECT_EQ(ErrorOf([&] { client.Send("late"); }), "The operation is not allowed when the client is closed");
 }
 
+TEST(WebSocket, SpeaksOverTlsWithServersItCanTrust) {
+    std::string file = testing::TempDir() + "websocket" + std::to_string(getpid()) + ".pem";
+    std::string make =
+        "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext "
+        "subjectAltName=IP:127.0.0.1 -keyout " +
+        file + " -out " + file + ".crt 2>&1 && cat " + file + ".crt >> " + file;
+    if (system(("(" + make + ") > " + file + ".log").c_str()) != 0) GTEST_SKIP() << "needs openssl";
+    TServer server(file);
+    THxWebSocketSettings settings = With(Format("wss://127.0.0.1:%d/echo", server.Port));
+    settings.IOHandler = std::make_shared<TSSLIOHandler>();
+    THxWebSocketClient client;
+    client.SetSettings(settings);
+    EXPECT_NE(ErrorOf([&] { client.Connect(); }), "");
+    settings.SSLOptions.CA = file + ".crt";
+    client.SetSettings(settings);
+    client.Connect();
+    std::string text(1000000, 'x');
+    client.Send(text);
+    EXPECT_TRUE(Next(client) == text);
+    client.Close();
+    for (const char* end : {"", ".crt", ".log"}) std::filesystem::remove(file + end);
+}
+
 TEST(WebSocket, HearsAServerThatSpeaksFirst) {
     TServer server;
     std::atomic<int> pings = 0;
@@ -131,7 +162,9 @@ TEST(WebSocket, HearsAServerThatSpeaksFirst) {
     client.Close();
 
     // All three frames in one packet with the answer.
-    TRawServer raw("\x01\x02on\x89\x01!\x80\x01" "e");
+    TRawServer raw(
+        "\x01\x02on\x89\x01!\x80\x01"
+        "e");
     THxWebSocketClient second(raw.Url());
     second.Connect();
     EXPECT_EQ(Next(second), "one");
@@ -276,7 +309,7 @@ TEST(WebSocket, WatchesOverTheConnection) {
     int port = server->Port;
     server.reset();
     EXPECT_TRUE(Eventually([&] { return client.State() != sOpen; }));
-    server = std::make_unique<TServer>(port);
+    server = std::make_unique<TServer>(std::string(), port);
     EXPECT_TRUE(Eventually([&] { return connects == 2 && client.State() == sOpen; }));
     client.Close();
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
