@@ -178,6 +178,7 @@ void TOCILoader::PrepareDirectPath() {
     stream_ = alloc(oci::HandleDirPathStream);
     batchRows_ = int32_t(svc.GetAttr(columnArray_.Get(), oci::HandleDirPathColArray, oci::AttrNumRows));
     rows_.assign(size_t(batchRows_) * rowSize_, 0);
+    filled_.assign(size_t(batchRows_) * Columns().size(), false);
 }
 
 void TOCILoader::DescribeColumn(void* columnList, size_t index) {
@@ -299,6 +300,10 @@ void TOCILoader::LoadRows() {
         return svc.GetAttr(columnArray_.Get(), oci::HandleDirPathColArray, attribute);
     };
     const uint32_t count = uint32_t(lastRow_ + 1 - loadedRows_);
+    // What wasn't put would have the value of an earlier row.
+    for (size_t i = 0; i < count * Columns().size(); ++i)
+        if (!filled_[i]) SetEntry(int32_t(i / Columns().size()), int32_t(i % Columns().size()), {nullptr, 0});
+    filled_.assign(filled_.size(), false);
     uint32_t offset = 0;
     bool goesOn = true;
     while (goesOn && offset < count) {
@@ -364,7 +369,6 @@ void TOCILoader::DoPutColumnData(int32_t index, int32_t row, const TVariant& val
     int32_t item = row - loadedRows_ - 1;
     if (!DirectPath) return insert_.Params()[size_t(index)].SetItemValue(item, value);
 
-    constexpr uint8_t complete = 0, isNull = 1;
     TOCILoaderColumn& column = Column(size_t(index));
     TCell cell{nullptr, 0};
     if (value.HasValue()) {
@@ -372,10 +376,16 @@ void TOCILoader::DoPutColumnData(int32_t index, int32_t row, const TVariant& val
             cell = Store(column, &rows_[size_t(item) * rowSize_ + column.offset_], value);
         } catch (const EError&) { throw EConvertError("Cannot convert data for " + column.Name + " column"); }
     }
+    SetEntry(item, index, cell);
+}
+
+void TOCILoader::SetEntry(int32_t item, int32_t column, TCell cell) {
+    constexpr uint8_t complete = 0, isNull = 1;
     const TOCISvcCtx& svc = SvcCtx();
-    svc.Check(svc.API.OCIDirPathColArrayEntrySet(columnArray_.Get(), svc.ErrorHandle(), uint32_t(item), uint16_t(index),
-                                                 const_cast<uint8_t*>(cell.Data), uint32_t(cell.Size),
-                                                 value.HasValue() ? complete : isNull));
+    svc.Check(svc.API.OCIDirPathColArrayEntrySet(columnArray_.Get(), svc.ErrorHandle(), uint32_t(item),
+                                                 uint16_t(column), const_cast<uint8_t*>(cell.Data), uint32_t(cell.Size),
+                                                 cell.Data ? complete : isNull));
+    filled_[size_t(item) * Columns().size() + size_t(column)] = true;
 }
 
 void TOCILoader::FlushPending() {
@@ -388,6 +398,7 @@ void TOCILoader::FlushPending() {
 void TOCILoader::Reset() {
     TQVLoader::Reset();
     longValues_.clear();
+    filled_.assign(filled_.size(), false);
     if (!columnArray_) return;
     const TOCISvcCtx& svc = SvcCtx();
     svc.Check(svc.API.OCIDirPathColArrayReset(columnArray_.Get(), svc.ErrorHandle()));

@@ -68,6 +68,7 @@ private:
     bool IsWide(const TOCILoaderColumn& column) const;
     TCell Store(const TOCILoaderColumn& column, uint8_t* slot, const TVariant& value);
     TCell StoreText(const TOCILoaderColumn& column, uint8_t* slot, const std::string& text);
+    void SetEntry(int32_t item, int32_t column, TCell cell);  // no data: NULL
     void InsertRows(int32_t count);
     void LoadRows();
     bool HandleError(const EError& error, int32_t row);
@@ -80,6 +81,7 @@ private:
     TOCIHandle context_, columnArray_, stream_;
     size_t rowSize_ = 0;
     TBytes rows_;
+    std::vector<bool> filled_;        // which entries were put
     std::vector<TBytes> longValues_;  // of the rows that aren't sent yet
 };
 

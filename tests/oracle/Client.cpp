@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <array>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "FakeServer.h"
+#include "oracle/Loader.h"
 #include "oracle/Oci7Table.h"
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
@@ -308,6 +311,111 @@ TEST_F(Client, FollowsTheSessionToAnotherServer) {
     EXPECT_EQ(callback(nullptr, nullptr, Library.Failover[1], 2, foError), 25410);
     Connection.OnFailover = [](TFailoverEvent, uint32_t) -> bool { throw EError("lost"); };
     EXPECT_EQ(callback(nullptr, nullptr, Library.Failover[1], 2, foError), 0);
+}
+
+// The direct path of a client: takes three rows at once, refuses some, and keeps the others.
+class TFakeDirectPath : public TFakeClient {
+public:
+    std::vector<std::string> Loaded;
+    std::set<std::string> Refused;
+
+    TFakeDirectPath() {
+        path = this;
+        static auto getBefore = table_.OCIAttrGet1;
+        table_.OCIAttrGet1 = [](void* target, uint32_t type, void* value, uint32_t* size, uint32_t attribute,
+                                void* err) -> int32_t {
+            if (type == oci::HandleDirPathContext && attribute == oci::AttrListColumns) {
+                Store<void*>(value, target);
+                return oci::Success;
+            }
+            if (type != oci::HandleDirPathColArray) return getBefore(target, type, value, size, attribute, err);
+            if (attribute == oci::AttrColCount) Store<uint16_t>(value, 1);
+            else Store<uint32_t>(value, attribute == oci::AttrNumRows ? 3 : path->converted_);
+            return oci::Success;
+        };
+        static auto paramBefore = table_.OCIParamGet;
+        table_.OCIParamGet = [](const void* list, uint32_t type, void* err, void** param, uint32_t position) {
+            if (H(list).Type != oci::HandleDirPathContext) return paramBefore(list, type, err, param, position);
+            return New(param, oci::DescriptorParam);
+        };
+        table_.OCIDirPathPrepare = [](void*, void*, void*) -> int32_t { return oci::Success; };
+        table_.OCIDirPathColArrayEntrySet = [](void*, void*, uint32_t row, uint16_t column, uint8_t* data,
+                                               uint32_t size, uint8_t flag) -> int32_t {
+            std::string text(data, data + size);
+            path->rows_[row][column] = flag == 1 ? "-" : column == 0 ? std::to_string(Load<int32_t>(data)) : text;
+            return oci::Success;
+        };
+        table_.OCIDirPathColArrayToStream = [](void*, const void*, void*, void* err, uint32_t count,
+                                               uint32_t offset) -> int32_t {
+            for (path->converted_ = 0; offset < count; ++offset, ++path->converted_) {
+                const auto& [id, name] = path->rows_[offset];
+                if (path->Refused.contains(name)) {
+                    H(err).ErrorCode = 1722;
+                    H(err).ErrorText = "ORA-01722: invalid number";
+                    return oci::Error;
+                }
+                path->stream_.push_back(id + name);
+            }
+            return oci::Success;
+        };
+        table_.OCIDirPathLoadStream = [](void*, void*, void*) -> int32_t {
+            path->Loaded.insert(path->Loaded.end(), path->stream_.begin(), path->stream_.end());
+            return oci::Success;
+        };
+        table_.OCIDirPathStreamReset = [](void*, void*) -> int32_t {
+            path->stream_.clear();
+            return oci::Success;
+        };
+        table_.OCIDirPathColArrayReset = [](void*, void*) -> int32_t { return oci::Success; };
+        table_.OCIDirPathFinish = [](void*, void*) -> int32_t {
+            path->Loaded.push_back("end");
+            return oci::Success;
+        };
+        TOracleHomes::Instance().AddHome(std::make_shared<TOracleHome>("path", table_, 19300));
+    }
+
+private:
+    static inline TFakeDirectPath* path = nullptr;
+    uint32_t converted_ = 0;
+    std::map<uint32_t, std::array<std::string, 2>> rows_;
+    std::vector<std::string> stream_;
+};
+
+TEST(DirectPath, LeavesOutTheRowsThatTheServerRefuses) {
+    TFakeDirectPath library;
+    TOCIConnection connection;
+    connection.HomeName = "path";
+    connection.Username = "scott";
+    connection.Password = "tiger";
+    connection.Connect("db");
+    TOCILoader loader;
+    loader.SetConnection(&connection);
+    loader.TableName = "app.\"Odd t\"";
+    loader.AddColumn("id", fdtInt32);
+    loader.AddColumn("name", fdtString, 10);
+    std::string refused;
+    loader.OnLoadError = [&](const EError&, int32_t column, int32_t row, TLoadErrorAction& action) {
+        refused += Format("%d/%d ", row, column);
+        action = dpIgnore;
+    };
+    auto load = [&] {
+        loader.Prepare();
+        for (int row = 1; row <= 8; ++row) {
+            loader.PutColumnData(0, row, row);
+            if (row != 2) loader.PutColumnData(1, row, std::string(1, char('a' + row - 1)));
+        }
+        loader.FlushPending();
+    };
+    library.Refused = {"c", "d", "h"};
+    load();
+    EXPECT_EQ(refused, "3/1 4/1 8/1 ");
+    loader.Finish();
+    EXPECT_EQ(library.Loaded, (std::vector<std::string>{"1a", "2-", "5e", "6f", "7g", "end"}));
+    EXPECT_EQ((library.Attributes[{oci::HandleDirPathContext, oci::AttrSchemaName}]), "APP");
+    EXPECT_EQ((library.Attributes[{oci::HandleDirPathContext, oci::AttrName}]), "Odd t");
+
+    loader.OnLoadError = nullptr;
+    EXPECT_THROW(load(), EOraError);
 }
 
 }  // namespace
