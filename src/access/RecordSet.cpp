@@ -1,6 +1,7 @@
 #include "access/RecordSet.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "access/Connection.h"
 #include "access/Messages.h"
@@ -112,6 +113,7 @@ bool TQVRecordSet::Fetch() {
     }
     uint32_t count = 0;
     try {
+        for (uint32_t i = 0; changesOffset_ && i < block->ItemCount; ++i) ClearChanges(blocks.Record(block, i));
         InitFetchedBlock(block);
         count = FetchRowsInto(block);
         if (count) ProcessFetchedBlock(block, count);
@@ -135,6 +137,34 @@ void TQVRecordSet::SetFetchRows(int32_t rows) {
     if (rows == fetchRows_) return;
     FreeFetchBuffer();
     fetchRows_ = rows;
+}
+
+// Changed fields
+
+void TQVRecordSet::InitRecordSize() {
+    TMemData::InitRecordSize();
+    changesOffset_ = trackFieldChanges_ ? recordSize_ : 0;
+    if (trackFieldChanges_) recordSize_ += int32_t(FieldDescs().size() / 16 + 1) * 2;
+}
+
+void TQVRecordSet::ClearChanges(uint8_t* record) const {
+    if (changesOffset_) std::memset(record + changesOffset_, 0, size_t(recordSize_ - changesOffset_));
+}
+
+void TQVRecordSet::InitRecord(uint8_t* record) {
+    TMemData::InitRecord(record);
+    ClearChanges(record);
+}
+
+bool TQVRecordSet::GetChanged(const TFieldDesc& field, const uint8_t* record) {
+    return changesOffset_ && record[changesOffset_ + field.FieldNo / 8] >> field.FieldNo % 8 & 1;
+}
+
+void TQVRecordSet::SetChanged(const TFieldDesc& field, uint8_t* record, bool isChanged) {
+    if (!changesOffset_) return;
+    uint8_t& bits = record[changesOffset_ + field.FieldNo / 8];
+    const int bit = 1 << field.FieldNo % 8;
+    bits = uint8_t(isChanged ? bits | bit : bits & ~bit);
 }
 
 // Sorting and filtering
@@ -183,8 +213,8 @@ void TQVRecordSet::SetProp(int code, const TVariant& value) {
         case 41:
         case 42:
         case 89:
-        case 90:
-        case 94: break;  // accepted, without effect
+        case 90: break;  // accepted, without effect
+        case 94: trackFieldChanges_ = value.AsBool(); break;
         case 30:
         case 37:
         case 38:
@@ -218,8 +248,8 @@ TVariant TQVRecordSet::GetProp(int code) {
         case 37:
         case 38:
         case 84:
-        case 85:
-        case 94: return false;
+        case 85: return false;
+        case 94: return trackFieldChanges_;
         case 39: return int32_t(0);
         case 86: return std::string();
         default: RaiseInvalidProp("TQVRecordSet.GetProp", code);

@@ -37,6 +37,7 @@ public:
     // 15  InlineStrings: texts above 31 characters stand in the record, not in the heap
     // 17  IndexFieldNames
     // 33  FetchAllLocked: property 12 keeps its value
+    // 94  TrackFieldChanges: records know which fields were written, from the next Open on
     // and 30, 37, 38, 39, 84, 85, 86 (KeyFields), 87 (UpdatingTable), for generators of
     // statements. A code that no class knows raises an error.
     virtual void SetProp(int code, const TVariant& value);
@@ -56,6 +57,9 @@ public:
     void SortItems() override;
     void FilterUpdated() override;
     bool GetConvertEOL() const override;
+    bool GetChanged(const TFieldDesc& field, const uint8_t* record) override;
+    void SetChanged(const TFieldDesc& field, uint8_t* record, bool isChanged) override;
+    void InitRecord(uint8_t* record) override;
     std::unique_ptr<TFieldDesc> CreateFieldDesc() const override { return std::make_unique<TQVFieldDesc>(TypeRules()); }
 
     // --- Mapping: columns presented as other types ---
@@ -97,7 +101,7 @@ public:
     // The fields of the updating table that can be written; with `allFields` of every table,
     // with `withReadOnly` also those that can't be written.
     TFields GetDataFieldDescs(bool allFields = false, bool withReadOnly = false);
-    TQVFieldDesc* IdentityField() const;
+    virtual TQVFieldDesc* IdentityField() const;
     TQVFieldDesc* SequenceKeyField();  // the first of KeyFields, or null
 
 protected:
@@ -106,6 +110,7 @@ protected:
     void InternalOpen(bool reopen) override;
     void InternalClose() override;
     void InternalInitFields() override;
+    void InitRecordSize() override;
     void ClearFields() override;
     void CheckIndexFieldNames() override;
     void InitSortColumn(TSortColumn& column) override;
@@ -162,6 +167,7 @@ private:
     void ResolveUpdatingTable(const TSQLInfo& info);
     void RequestFieldsInfo(const TSQLInfo& info);
     void FillFieldsInfo(std::vector<TQVColumnInfo>& columns, bool serverAsked);
+    void ClearChanges(uint8_t* record) const;
     TFields ParseFieldList(std::string_view names) const;
     TFields GetKeyFieldsFromServer();
 
@@ -170,6 +176,8 @@ private:
     bool uniDirectional_ = false;
     bool fetchAll_ = false;
     bool fetchAllLocked_ = false;
+    bool trackFieldChanges_ = false;
+    int32_t changesOffset_ = 0;  // in records: a bit for each field; 0: not tracked
     std::atomic<bool> fetchCanceled_ = false;
     std::map<int, TVariant> generatorOptions_;
 

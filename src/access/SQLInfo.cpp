@@ -96,6 +96,25 @@ bool TSQLInfo::IsSameName(std::string_view name1, std::string_view name2) const 
     return IdentCase() == icMixed ? SameName(name1, name2) : name1 == name2;
 }
 
+std::vector<std::string> TSQLInfo::NamesToList(std::string_view text, bool normalize) const {
+    std::vector<std::string> names;
+    for (std::string_view piece : SplitString(text, ",;")) {
+        piece = Trim(piece);
+        if (!piece.empty()) names.push_back(normalize ? NormalizeName(piece, false, true) : std::string(piece));
+    }
+    return names;
+}
+
+std::string TSQLInfo::NamesFromList(const std::vector<std::string>& names, bool quote,
+                                    std::string_view separator) const {
+    std::string text;
+    for (const std::string& name : names) {
+        if (&name != &names.front()) text += separator;
+        text += quote ? NormalizeName(name) : name;
+    }
+    return text;
+}
+
 TSQLObjectInfo TSQLInfo::SplitObjectName(std::string_view name) const {
     TSQLObjectInfo info;
     while (true) {  // each part moves the ones before it up

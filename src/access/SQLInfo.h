@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace lumaris {
 
@@ -43,6 +44,11 @@ public:
 
     // Of normalized names; letter case counts only where the server minds it.
     bool IsSameName(std::string_view name1, std::string_view name2) const;
+
+    // Names between commas or semicolons, with `normalize` in the server's letter case and
+    // without quotes; and back, with `quote` as NormalizeName gives them.
+    std::vector<std::string> NamesToList(std::string_view text, bool normalize) const;
+    std::string NamesFromList(const std::vector<std::string>& names, bool quote, std::string_view separator) const;
 
     // Parts keep their quotes. Those in front of the catalog are dropped.
     virtual TSQLObjectInfo SplitObjectName(std::string_view name) const;

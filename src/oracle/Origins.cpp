@@ -152,6 +152,15 @@ private:
 
 }  // namespace
 
+TQVFieldDesc* TOCIRecordSet::IdentityField() const {
+    const int32_t table = UpdatingTableIndex();
+    for (const auto& each : FieldDescs()) {
+        auto field = static_cast<TQVFieldDesc*>(each.get());
+        if (table >= 0 && field->TableIndex == table && SameText(field->ActualName, "ROWID")) return field;
+    }
+    return nullptr;
+}
+
 bool TOCIRecordSet::QueryFieldsInfo(std::vector<TSQLObjectInfo>& tables, std::vector<TQVColumnInfo>& columns) {
     const bool withDefaults = GetProp(38).AsBool();
     const bool allTables = GetProp(37).AsBool() || GetProp(39).AsInt32() != 0;

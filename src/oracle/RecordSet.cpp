@@ -204,6 +204,23 @@ TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, c
     return TQVRecordSet::GetDataAsVariant(data, length, generic, useRollback);
 }
 
+void TOCIRecordSet::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKind& kind, uint16_t limit,
+                                     uint16_t scale, const TVariant& value, bool noRounding) {
+    if (kind.DataType == fdtNumber) {
+        if (value.Is<double>() || value.Is<float>()) {
+            Store<TOCINumberValue>(slot, TOCINumber::FromReal(value.AsDouble()));
+        } else {
+            if (!value.IsInteger() && !value.IsText() && !value.Is<TCurrency>() && !value.Is<TBcd>())
+                throw EConvertError("Cannot convert type");
+            Store<TOCINumberValue>(slot, TOCINumber::FromText(value.AsText()));
+        }
+        return;
+    }
+    TValueKind generic = kind;
+    generic.DataType = GetGenericDataType(kind.DataType);
+    TQVRecordSet::PutDataAsVariant(slot, lengthSlot, generic, limit, scale, value, noRounding);
+}
+
 int TOCIRecordSet::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType,
                                              const uint8_t* value, int32_t valueLength, const TValueKind& kind,
                                              TCompareOptions options) {

@@ -60,9 +60,14 @@ public:
     void PutDateToBuf(uint8_t* slot, const void* source, bool hasParent, TDateFormat format) const override;
     TVariant GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind,
                               bool useRollback = false) override;
+    void PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKind& kind, uint16_t limit, uint16_t scale,
+                          const TVariant& value, bool noRounding) override;
     // Timestamps also take texts and dates as keys, intervals texts, NUMBERs texts and numbers.
     int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType, const uint8_t* value,
                                   int32_t valueLength, const TValueKind& kind, TCompareOptions options) override;
+
+    // The ROWID of the updating table, when the query has it.
+    TQVFieldDesc* IdentityField() const override;
 
     // Of scrollable queries: fetch what is missing.
     void SetToBegin() override;

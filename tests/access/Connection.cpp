@@ -242,4 +242,8 @@ TEST(SQLInfo, Names) {
 
     TSQLObjectInfo info = mixed.SplitObjectName("a.b.\"c.x\".d");
     EXPECT_EQ(info.Name + "|" + info.Schema + "|" + info.Catalog, "d|\"c.x\"|b");
+
+    const std::vector<std::string> names = upper.NamesToList(" id; \"a b\",,town;", true);
+    EXPECT_EQ(names, (std::vector<std::string>{"ID", "a b", "TOWN"}));
+    EXPECT_EQ(upper.NamesFromList(names, false, ";"), "ID;a b;TOWN");
 }

@@ -101,6 +101,16 @@ TEST_F(Generator, ChangesReachTheirRow) {
     EXPECT_EQ(SQL.Params()[1].Name, "P_0_2");
     EXPECT_EQ(Ask("SELECT id FROM emp WHERE dept IS NULL"), "6 ; ");
 
+    // A NULL that was written goes along, where changes are tracked.
+    Rows.SetProp(94, true);
+    Open("SELECT * FROM emp WHERE id < 3", 2);
+    EXPECT_EQ(SQL.GenerateSQL(stInsert, true), "INSERT INTO emp\n  (id, \"last name\", dept)\nVALUES\n  (?, ?, ?)");
+    Rows.InitRecord(*Changed);
+    Set("id", 9);
+    Set("dept", TVariant());
+    EXPECT_EQ(SQL.GenerateSQL(stInsert, true), "INSERT INTO emp\n  (id, dept)\nVALUES\n  (?, ?)");
+    Rows.SetProp(94, false);
+
     Open("SELECT * FROM emp", 3);
     EXPECT_EQ(Run(stDelete), 1);  // its key is NULL
     EXPECT_EQ(Ask("SELECT count(*) FROM emp WHERE id IS NULL"), "0 ; ");

@@ -135,6 +135,27 @@ TEST_F(OraGenerator, ValuesComeBackAsTheServerMadeThem) {
     EXPECT_EQ(Ask("select \"it's\" from t where id = 8"), "y");
 }
 
+TEST_F(OraGenerator, RowIdsAreKeys) {
+    Rows->Close();
+    Rows->SetProp(86, "");
+    Rows->SetSQL("select t.*, rowid from t");
+    Rows->Open();
+    Rows->GetNextRecord();
+    ASSERT_NE(Rows->IdentityField(), nullptr);
+    TRecordBuffer changed(*Rows);
+    Rows->GetRecord(changed);
+    Rows->AddRefComplexFields(changed);
+    SQL->OldRecord = Rows->CurrentRecord();
+    SQL->NewRecord = changed;
+    const TVariant rowId = Rows->GetFieldAsVariant(*Rows->IdentityField(), changed);
+    Rows->PutFieldAsVariant(Rows->FieldByName("it's"), changed, "z");
+    std::string text = SQL->GenerateSQL(stUpdate, true);
+    EXPECT_EQ(text, "UPDATE T\nSET\n  \"it's\" = :4\nWHERE\n  ROWID = :Old_ROWID");
+    Run(text, {{"4", "z"}, {"Old_ROWID", rowId}});
+    EXPECT_EQ(Ask("select \"it's\" from t where id = 7"), "z");
+    Rows->FreeComplexFields(changed, true);
+}
+
 TEST_F(OraGenerator, ServiceStatementsAreOracles) {
     EXPECT_EQ(SQL->GenerateSQL(stLock), "SELECT ID AS \"_0\" FROM T\r\nWHERE\r\n  ID = :Old_ID\r\nFOR UPDATE NOWAIT");
     Run(SQL->GenerateSQL(stDelete), {{"Old_ID", 7}});

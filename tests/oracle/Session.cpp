@@ -301,6 +301,17 @@ TEST_F(Session, OracleValuesCompare) {
     EXPECT_EQ(compare(fdtNumber, raw(large), fdtNumber, raw(number)), 1);
     EXPECT_THROW(compare(fdtBoolean, raw(int16_t(1)), fdtNumber, raw(number)), EError);
 
+    TOCINumberValue written;
+    auto put = [&](const TVariant& value) {
+        rows.PutDataAsVariant(reinterpret_cast<uint8_t*>(&written), nullptr, {fdtNumber, 0, false, false}, 22, 0, value,
+                              false);
+        return TOCINumber::ToText(written);
+    };
+    EXPECT_EQ(put("123456789012345678901"), "123456789012345678901");
+    EXPECT_EQ(put(-7), "-7");
+    EXPECT_EQ(put(0.5), ".5");
+    EXPECT_THROW(put(true), EConvertError);
+
     const TSQLTimeStamp noon{2024, 2, 29, 12, 0, 0, 5};
     const TDateTimeBytes stamp = SQLTimeStampToOraDate(noon);
     const TDateTimeBytes inParis = SQLTimeStampOffsetToOraDate({noon, 1, 0});
