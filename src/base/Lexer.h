@@ -154,6 +154,7 @@ protected:
     size_t Position() const { return position_; }
     bool AtEnd() { return !Holds(position_); }
     void Advance();  // one character on, counting lines
+    void Skip(size_t count) { position_ += count; }  // REQUIRES: no line ends there
 
     // Reads the lexem at the current position; Cut gives it its text and returns the code.
     virtual int ReadLexem();

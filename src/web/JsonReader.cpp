@@ -48,19 +48,34 @@ TQVJSONTag TagOfSymbol(char c) {
 }  // namespace
 
 int TJSONParser::ReadLexem() {
-    // Punctuation is half of all lexems: no symbol table for it.
+    // Punctuation and strings are most of all lexems: a short way for them.
     if (OmitBlank) {
         while (CharAt(Position()) == ' ' || CharAt(Position()) == '\n' || CharAt(Position()) == '\r') Advance();
     }
     size_t start = Position();
+    if (CharAt(start) == '"') {
+        Skip(1);
+        ToRightQuote('"');
+        if (!AtEnd()) Skip(1);
+        return Cut(start, Position(), lcString);
+    }
     if (TagOfSymbol(CharAt(start)) == jtNone) return TParser::ReadLexem();
     Advance();
     return Cut(start, start + 1, lcSymbol);
 }
 
 void TJSONParser::ToRightQuote(char quote) {
-    while (!AtEnd() && CharAt(Position()) != quote) {
-        if (CharAt(Position()) == '\\') Advance();
+    while (!AtEnd()) {
+        std::string_view rest = Text().substr(Position());
+        size_t plain = 0;
+        while (plain < rest.size() && rest[plain] != quote && rest[plain] != '\\' && rest[plain] != '\n' &&
+               rest[plain] != '\r') {
+            ++plain;
+        }
+        Skip(plain);
+        if (plain == rest.size()) continue;
+        if (rest[plain] == quote) return;
+        if (rest[plain] == '\\') Skip(1);
         if (!AtEnd()) Advance();
     }
 }
