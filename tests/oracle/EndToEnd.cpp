@@ -77,10 +77,22 @@ struct EveryWay : EndToEnd, testing::WithParamInterface<int> {
 TEST_P(EveryWay, LateCallsAreBroken) {
     TStandIn script({}, "tunnel.py");
     SetTransportMakers();
-    for (bool tunnel : {false, true}) {
-        if (tunnel && GetParam()) break;
+    const std::string certificate = testing::TempDir() + "breaks" + std::to_string(getpid()) + ".pem";
+    ASSERT_EQ(
+        std::system(("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=db -keyout " +
+                     certificate + " -out - 2>/dev/null >" + certificate + ".crt && cat " + certificate + ".crt >>" +
+                     certificate)
+                        .c_str()),
+        0);
+    TStandIn secured({"--tls", certificate});
+    for (std::string way : {"plain", "tunnel", "tls"}) {
+        SCOPED_TRACE(way);
+        if (way != "plain" && GetParam()) break;
         Connection.Disconnect();
-        Connection.HttpOptions.Enabled = tunnel;
+        Connection.HttpOptions.Enabled = way == "tunnel";
+        Connection.SSLOptions.Enabled = way == "tls";
+        Connection.SSLOptions.TrustServerCertificate = true;
+        if (way == "tls") Connection.Server = "tcps://" + secured.Address();
         Connection.HttpOptions.Url = "http://127.0.0.1:" + std::to_string(script.Port());
         Connection.Connect();
         TOCICommand command;
@@ -96,6 +108,8 @@ TEST_P(EveryWay, LateCallsAreBroken) {
         EXPECT_EQ(Ask("select 'still here' from dual"), "still here");
     }
     Connection.Disconnect();
+    std::remove(certificate.c_str());
+    std::remove((certificate + ".crt").c_str());
 }
 
 TEST_P(EveryWay, PasswordsChangeWithAndWithoutASession) {
