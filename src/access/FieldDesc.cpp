@@ -14,4 +14,12 @@ void TQVFieldDesc::Assign(const TFieldDesc& source) {
     OnDemandConverter = other.OnDemandConverter;
 }
 
+void TQVFieldDesc::SetReadOnlyForTable(bool isReadOnly, int32_t tableIndex) {
+    if (FieldDescKind != fdkData) return;
+    const bool isOwn = TableIndex >= 0 && TableIndex == tableIndex;
+    if (!isReadOnly) ReadOnly = false;
+    else if (!isOwn) ReadOnly = true;
+    if (!isReadOnly && !isOwn) Required = false;
+}
+
 }  // namespace lumaris

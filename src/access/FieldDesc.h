@@ -35,6 +35,10 @@ public:
     int32_t GetLength() const override { return OnDemandConverter ? MapLength : Length; }
 
     void Assign(const TFieldDesc& source) override;
+
+    // Locks the column against writing unless it belongs to the table, or unlocks it; a value
+    // for a column of another table is never required then.
+    void SetReadOnlyForTable(bool isReadOnly, int32_t tableIndex);
 };
 
 }  // namespace lumaris

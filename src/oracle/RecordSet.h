@@ -73,6 +73,7 @@ public:
     void SetToBegin() override;
     void SetToEnd() override;
     void SetRecNo(int32_t number) override;
+    bool BookmarkValid(const TRecBookmark* bookmark) override;
 
 protected:
     void InternalPrepare() override;

@@ -69,6 +69,12 @@ void TOCIRecordSet::SetRecNo(int32_t number) {
     TQVRecordSet::SetRecNo(number);
 }
 
+// A row that has left the memory can be fetched again.
+bool TOCIRecordSet::BookmarkValid(const TRecBookmark* bookmark) {
+    if (!IsScrollable()) return TQVRecordSet::BookmarkValid(bookmark);
+    return bookmark && bookmark->Order > 0 && bookmark->Order <= GetRecordCount();
+}
+
 // --- The command's part ---
 
 uint32_t TOCICommand::ScrollRows(uint32_t rows, TFetchOrientation orientation, int32_t offset) {

@@ -132,6 +132,14 @@ TEST_F(Generator, RowsAreReadAnew) {
     Open("SELECT e.id, town FROM emp e, dept d WHERE dept = d.id AND e.id = 1 OR dept = d.id -- more\nORDER BY 1 DESC");
     EXPECT_EQ(Ask(SQL.GenerateSQL(stRefresh), true), "2 Rome ; ");
     EXPECT_EQ(Ask(SQL.GenerateSQL(stRefreshQuick), true), "2 Rome ; ");
+    auto& town = static_cast<TQVFieldDesc&>(Rows.FieldByName("town"));
+    for (int32_t table : {town.TableIndex, -1}) {
+        town.SetReadOnlyForTable(true, table);
+        EXPECT_EQ(town.ReadOnly, table < 0);
+    }
+    town.Required = true;
+    town.SetReadOnlyForTable(false, town.TableIndex + 1);
+    EXPECT_FALSE(town.ReadOnly || town.Required);
     EXPECT_EQ(Ask(SQL.GenerateSQL(stRefreshCheckDeleted)), " ; 1 ; 2 ; ");
 }
 

@@ -204,6 +204,7 @@ TEST_F(Client, ScrollsWithOneBlockInMemory) {
     EXPECT_EQ(here(), 99);
     rows.SetRecNo(50);
     EXPECT_EQ(here(), 50);
+    EXPECT_TRUE(rows.BookmarkValid(&seven));
     rows.SetToBookmark(seven);
     EXPECT_EQ(here(), 7);
     rows.SetToBegin();
