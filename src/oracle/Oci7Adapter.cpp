@@ -379,16 +379,17 @@ int32_t CallInPieces(TStatement& statement, uint32_t row, TCall call) {
     using TDefine = int32_t (*)(void*, void*, uint32_t, void**, uint32_t**, uint8_t*, void**, uint16_t**);
     const TOci7Table& api = *statement.Api;
     int32_t status;
+    uint8_t scratch[101];  // the next call still reads these two
+    uint32_t own;
     while ((status = call()) == WantsInput || status == WantsOutput) {
         uint8_t piece = 0;
         void* context = nullptr;
         uint32_t iteration = 0, index = 0;
         if (int32_t failed = api.ogetpi(&statement.Cursor, &piece, &context, &iteration, &index)) return failed;
         auto* place = static_cast<TPlace*>(context);
-        uint8_t scratch[101];
         void* buffer = scratch;
         void* indicator = nullptr;
-        uint32_t own = status == WantsInput ? 0 : 100;
+        own = status == WantsInput ? 0 : 100;
         uint32_t* length = &own;
         if (status == WantsInput) {
             if (place && place->InCallback) {

@@ -188,7 +188,8 @@ private:
             std::string text(reinterpret_cast<char*>(at(name.Value, 0, name)), length);
             library->Rows.push_back({Load<int32_t>(at(n.Value, 0, n)), isNull ? "NULL" : text, ""});
         }
-        CountRows(cursor, size_t(iterations));
+        bool isQuery = Load<uint16_t>(static_cast<uint8_t*>(cursor) + 2) == 4;
+        CountRows(cursor, isQuery ? 0 : size_t(iterations));
         return 0;
     }
 
