@@ -1,5 +1,6 @@
 """Databases behind an SSH server, here the system's own."""
 
+import contextlib
 import os
 import pathlib
 import subprocess
@@ -84,11 +85,21 @@ class SshTest(unittest.TestCase):
     def test_a_server_that_goes_away(self):
         connection = self.connect()
         cursor = connection.cursor()
-        # Ends the server's process for this connection.
-        children = subprocess.run(["ps", "-eo", "pid,args"], capture_output=True, text=True, check=True).stdout
-        for line in children.splitlines():
-            if f"sshd: {self.user}" in line:
-                os.kill(int(line.split()[0]), 9)
+        # Ends the processes that our server has for this connection, and no other server's.
+        listing = subprocess.run(["ps", "-eo", "pid=,ppid=,args="], capture_output=True, text=True, check=True).stdout
+        processes = [line.split(None, 2) for line in listing.splitlines()]
+        parents = {pid: parent for pid, parent, _ in processes}
+
+        def is_ours(pid):
+            return pid == str(self.sshd.pid) or pid in parents and is_ours(parents[pid])
+
+        ended = 0
+        for pid, _, command in processes:
+            if command.startswith(f"sshd: {self.user}") and is_ours(pid):
+                with contextlib.suppress(ProcessLookupError):  # ended with its parent
+                    os.kill(int(pid), 9)
+                ended += 1
+        self.assertGreater(ended, 0)
         with self.assertRaisesRegex(oracle.OperationalError, "ORA-03113"):
             cursor.execute("select 1 from dual")
         start = time.monotonic()
