@@ -100,6 +100,7 @@ public:
     // The same, with keywords read as plain identifiers.
     int GetNextWithoutKeywords(std::string_view& lexem);
     int GetNextCode();
+    const std::string_view& Lexem() const { return lexem_; }  // the last one
 
     // The next call reads the last lexem again. One step only.
     void Back();

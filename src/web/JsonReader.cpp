@@ -50,7 +50,10 @@ TQVJSONTag TagOfSymbol(char c) {
 int TJSONParser::ReadLexem() {
     // Punctuation and strings are most of all lexems: a short way for them.
     if (OmitBlank) {
-        while (CharAt(Position()) == ' ' || CharAt(Position()) == '\n' || CharAt(Position()) == '\r') Advance();
+        for (char c; (c = CharAt(Position())) == ' ' || c == '\n' || c == '\r';) {
+            if (c == ' ') Skip(1);
+            else Advance();
+        }
     }
     size_t start = Position();
     if (CharAt(start) == '"') {
@@ -60,7 +63,7 @@ int TJSONParser::ReadLexem() {
         return Cut(start, Position(), lcString);
     }
     if (TagOfSymbol(CharAt(start)) == jtNone) return TParser::ReadLexem();
-    Advance();
+    Skip(1);
     return Cut(start, start + 1, lcSymbol);
 }
 
@@ -81,7 +84,7 @@ void TJSONParser::ToRightQuote(char quote) {
 }
 
 int TJSONTextReader::Next() {
-    if (!back_) code_ = parser_.GetNext(lexem_);
+    if (!back_) code_ = parser_.GetNextCode();
     back_ = false;
     return code_;
 }

@@ -100,7 +100,7 @@ private:
     uint32_t ExpectUInt32(const char* message);
 
     TJSONParser parser_;
-    std::string_view lexem_;
+    const std::string_view& lexem_ = parser_.Lexem();
     int code_ = 0;
     bool back_ = false;
 };
