@@ -37,7 +37,7 @@ TVariant TParamDesc::GetItemValue(int32_t index) {
 
 void TParamDesc::SetItemValue(int32_t index, const TVariant& value) {
     CheckIndex(index);
-    items_[index] = value;
+    items_[index] = Encrypted(value);
 }
 
 bool TParamDesc::GetItemNull(int32_t index) {
@@ -60,12 +60,46 @@ TRef<TSharedObject> TParamDesc::GetItemObject(int32_t index) {
 
 void TParamDesc::SetItemObject(int32_t index, TRef<TSharedObject> object) {
     CheckIndex(index);
-    if (object) items_[index] = std::move(object);
+    if (object) items_[index] = Encrypted(std::move(object));
     else items_[index] = TNull();
 }
 
 bool TParamDesc::IsObjectValue() const {
     return (dataType_ >= fdtBlob && dataType_ <= fdtWideMemo) || dataType_ == fdtObject;
+}
+
+TVariant TParamDesc::Encrypted(const TVariant& value) const {
+    if (!encryptor_ || !value.HasValue()) return value;
+    TBytes result;
+    if (auto object = value.Get<TRef<TSharedObject>>()) {
+        auto blob = dynamic_cast<TBlob*>(object->Get());
+        if (!blob || dataType_ < fdtBlob || dataType_ > fdtWideMemo)
+            throw EError(Format("Data type can't be encrypted: %s", int(dataType_)));
+        uint16_t kind = dataType_ == fdtBlob ? fdtBytes : blob->IsUnicode() ? fdtWideMemo : fdtMemo;
+        result = encryptor_(blob->GetAsBytes(), kind);
+        if (result.empty()) return value;
+        TRef<TBlob> copy = blob->CreateClone();  // the caller's own stays readable
+        copy->SetAsBytes(result);
+        return TRef<TSharedObject>(copy);
+    }
+    switch (dataType_) {
+        case fdtString:
+        case fdtExtString: result = encryptor_(AsBytes(value.AsText()), fdtString); break;
+        case fdtWideString:
+        case fdtExtWideString: {
+            std::u16string text = Utf8ToUtf16(value.AsText());
+            result = encryptor_({reinterpret_cast<const uint8_t*>(text.data()), 2 * text.size()}, fdtWideString);
+            break;
+        }
+        case fdtBytes:
+        case fdtVarBytes:
+        case fdtExtVarBytes:
+        case fdtBlob:
+        case fdtMemo:
+        case fdtWideMemo: result = encryptor_(value.AsBytes(), fdtBytes); break;
+        default: throw EError(Format("Data type can't be encrypted: %s", int(dataType_)));
+    }
+    return result.empty() ? value : TVariant(result);
 }
 
 void TParamDesc::CreateValueObjects() {

@@ -1,6 +1,7 @@
 // The parameters of a statement and their values.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -49,6 +50,12 @@ public:
     virtual TRef<TSharedObject> GetItemObject(int32_t index);
     virtual void SetItemObject(int32_t index, TRef<TSharedObject> object);
 
+    // Encrypts the values that are set from now on. Gets the bytes of one and the data type that
+    // they have (fdtString, fdtWideString, fdtBytes, fdtMemo, fdtWideMemo); with no bytes as
+    // answer the value stays as it is. Only texts, bytes and their large forms can be encrypted.
+    using TEncryptor = std::function<TBytes(TByteView bytes, uint16_t dataType)>;
+    void SetEncryptor(TEncryptor encryptor) { encryptor_ = std::move(encryptor); }
+
     TVariant GetValue() { return GetItemValue(0); }
     void SetValue(const TVariant& value) { SetItemValue(0, value); }
     bool GetNull() { return GetItemNull(0); }
@@ -65,6 +72,8 @@ public:
 protected:
     void CheckIndex(int32_t index) const;
     TQVCommand* GetCommand() const { return command_; }
+    bool HasEncryptor() const { return bool(encryptor_); }
+    TVariant Encrypted(const TVariant& value) const;  // the value itself without an encryptor
 
     // For the setters of derived classes.
     uint16_t dataType_ = 0;
@@ -77,6 +86,7 @@ protected:
 private:
     TQVCommand* command_;
     std::string name_;
+    TEncryptor encryptor_;
     std::vector<TVariant> items_;  // max(1, arraySize_) of them
 };
 

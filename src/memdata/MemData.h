@@ -42,6 +42,7 @@ public:
     uint8_t* CurrentRecord() const { return currentItem_ ? currentItem_->Record() : nullptr; }
     TItem* GetCurrentItem() const { return currentItem_; }
     TItem* GetFirstItem() const { return firstItem_; }
+    TItem* Next(const TItem* item) const { return blockMan_->Next(item); }
     TItem* GetLastItem() const { return lastItem_; }
     void SetCurrentItem(TItem* item);  // REQUIRES: one of this cache's items
     TBlockManager& BlockMan() const { return *blockMan_; }
@@ -148,7 +149,6 @@ protected:
     TItem* currentItem_ = nullptr;
 
 private:
-    TItem* Next(const TItem* item) const { return blockMan_->Next(item); }
     TItem* Prev(const TItem* item) const { return blockMan_->Prev(item); }
     TItem* Rollback(const TItem* item) const { return blockMan_->Rollback(item); }
     // Records that follow each other, in front of `next` or at the end.

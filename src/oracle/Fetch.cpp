@@ -298,6 +298,22 @@ void TOCIRecordSet::FetchAll() {
     SetFetchRows(rows);
 }
 
+void TOCIRecordSet::Reopen() {
+    // A cursor that came from elsewhere can't be had again.
+    if (Active() && Command().GetSQL().empty()) throw EError("Reopen is not allowed");
+    TQVRecordSet::Reopen();
+}
+
+void TOCIRecordSet::Disconnect() {
+    for (const auto& field : FieldDescs()) {
+        if (!field->IsSharedObject || !field->InRecord()) continue;
+        for (TItem* item = GetFirstItem(); item; item = Next(item))
+            if (TSharedObject* object = SlotObject(field->Value(item->Record()))) object->Disconnect();
+    }
+    InternalUnprepare();
+    prepared_ = false;
+}
+
 // --- Values into records ---
 
 void TOCIRecordSet::EndText(const TColumn& column, const TRows& rows) {

@@ -54,6 +54,10 @@ public:
     // Whether the statement is a query or, once it has run, brought a cursor.
     bool RowsReturn() override;
     void FetchAll() override;
+    void Reopen() override;
+    // Ends the statement and lets go of the session. The rows stay, with what was read of
+    // their LOBs.
+    void Disconnect();
     void SetRightTrimFixedText(bool on) override;  // of output parameters too
 
     void GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const override;

@@ -247,3 +247,28 @@ TEST(SQLInfo, Names) {
     EXPECT_EQ(names, (std::vector<std::string>{"ID", "a b", "TOWN"}));
     EXPECT_EQ(upper.NamesFromList(names, false, ";"), "ID;a b;TOWN");
 }
+
+TEST(Params, PassThroughAnEncryptor) {
+    TParamDesc param;
+    std::vector<uint16_t> kinds;
+    param.SetEncryptor([&](TByteView bytes, uint16_t kind) {
+        kinds.push_back(kind);
+        TBytes result(bytes.begin(), bytes.end());
+        for (uint8_t& byte : result) byte ^= 1;
+        return result;
+    });
+    param.SetDataType(fdtString);
+    param.SetValue("abc");
+    EXPECT_EQ(AsText(param.GetValue().AsBytes()), "`cb");
+    param.SetValue(TNull());
+    EXPECT_TRUE(param.GetNull());
+    param.SetDataType(fdtMemo);
+    auto memo = MakeRef<TBlob>(false);
+    memo->SetAsBytes(AsBytes("abc"));
+    param.SetItemObject(0, memo);
+    EXPECT_EQ(AsText(dynamic_cast<TBlob&>(*param.GetItemObject(0)).GetAsBytes()), "`cb");
+    EXPECT_EQ(AsText(memo->GetAsBytes()), "abc");
+    EXPECT_EQ(kinds, (std::vector<uint16_t>{fdtString, fdtMemo}));
+    param.SetDataType(fdtFloat);
+    EXPECT_THROW(param.SetValue(1.5), EError);
+}

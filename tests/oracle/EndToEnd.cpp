@@ -207,6 +207,28 @@ TEST_P(EveryWay, CursorsGoBackToTheServer) {
     reads.Params()[1].SetParamType(pdOutput);
     reads.Execute();
     EXPECT_EQ(reads.Params()[1].GetValue().AsText(), "first");
+
+    TOCIRecordSet rest;
+    rest.SetConnection(&Connection);
+    rest.Command().SetCursor(TRef<TOraCursor>(static_cast<TOraCursor*>(opens.Params()[0].GetItemObject(0).Get())));
+    rest.Open();
+    EXPECT_EQ(rest.GetRecordCount(), 1);
+    EXPECT_THROW(rest.Reopen(), EError);
+}
+
+TEST_P(EveryWay, RowsOutliveTheirSession) {
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetSQL("select to_clob('a text') c from dual");
+    rows.Open();
+    rows.GetNextRecord();
+    auto text = [&] { return rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).AsText(); };
+    EXPECT_EQ(text(), "a text");
+    rows.Disconnect();
+    Connection.Disconnect();
+    EXPECT_EQ(text(), "a text");
+    rows.Close();
+    Connection.Connect();
 }
 
 TEST_P(EveryWay, TextsAreUtf16WhenAskedFor) {
