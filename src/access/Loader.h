@@ -57,6 +57,7 @@ public:
     const std::vector<std::unique_ptr<TQVLoaderColumn>>& Columns() const { return columns_; }
 
     virtual void Prepare();
+    virtual void Restart() { Prepare(); }  // for another load of the same columns
     // Rows come one after the other, the columns of a row in any order. Complete rows may be
     // sent at once.
     virtual void PutColumnData(int32_t column, int32_t row, const TVariant& value);

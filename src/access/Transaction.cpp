@@ -43,6 +43,7 @@ void TQVTransaction::AssignConnect(TQVTransaction& source) {
 void TQVTransaction::CommitRetaining() { throw EError(kNotSupported); }
 void TQVTransaction::RollbackRetaining() { throw EError(kNotSupported); }
 void TQVTransaction::Savepoint(const std::string&) { throw EError(kNotSupported); }
+void TQVTransaction::ReleaseSavepoint(const std::string&) { throw EError(kNotSupported); }
 void TQVTransaction::RollbackToSavepoint(const std::string&) { throw EError(kNotSupported); }
 
 void TQVTransaction::CheckActive() const {

@@ -64,6 +64,7 @@ public:
     virtual void RollbackRetaining();
     virtual void Savepoint(const std::string& name);
     virtual void RollbackToSavepoint(const std::string& name);
+    virtual void ReleaseSavepoint(const std::string& name);
 
     void CheckActive() const;
     void CheckInactive() const;
