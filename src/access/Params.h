@@ -54,7 +54,7 @@ public:
     // they have (fdtString, fdtWideString, fdtBytes, fdtMemo, fdtWideMemo); with no bytes as
     // answer the value stays as it is. Only texts, bytes and their large forms can be encrypted.
     using TEncryptor = std::function<TBytes(TByteView bytes, uint16_t dataType)>;
-    void SetEncryptor(TEncryptor encryptor) { encryptor_ = std::move(encryptor); }
+    virtual void SetEncryptor(TEncryptor encryptor) { encryptor_ = std::move(encryptor); }
 
     TVariant GetValue() { return GetItemValue(0); }
     void SetValue(const TVariant& value) { SetItemValue(0, value); }
@@ -72,8 +72,6 @@ public:
 protected:
     void CheckIndex(int32_t index) const;
     TQVCommand* GetCommand() const { return command_; }
-    bool HasEncryptor() const { return bool(encryptor_); }
-    TVariant Encrypted(const TVariant& value) const;  // the value itself without an encryptor
 
     // For the setters of derived classes.
     uint16_t dataType_ = 0;
@@ -84,6 +82,8 @@ protected:
     bool national_ = false;
 
 private:
+    TVariant Encrypted(const TVariant& value) const;  // the value itself without an encryptor
+
     TQVCommand* command_;
     std::string name_;
     TEncryptor encryptor_;

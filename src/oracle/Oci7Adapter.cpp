@@ -101,6 +101,7 @@ struct TPlace : THandle {
 
 struct TStatement : THandle {
     alignas(16) TCursorArea Cursor{};
+    void* Logon = nullptr;  // the session's
     bool IsOpen = false, IsExecuted = false;
     std::list<TPlace> Binds, Defines;
     ~TStatement() override { Close(); }
@@ -311,6 +312,7 @@ void LinkSessions(TOciTable& table) {
 
 int32_t Open(TSession& session, TStatement& statement, std::string text, void* err) {
     const TOci7Table& api = *statement.Api;
+    statement.Logon = session.Logon;
     int32_t status = api.oopen(&statement.Cursor, session.Logon, nullptr, -1, -1, nullptr, -1);
     if (status != Success) return Fail(err, api, session.Logon, status);
     statement.IsOpen = true;
@@ -338,6 +340,7 @@ int32_t Bind(TStatement& statement, TPlace& bind) {
         constexpr int32_t cursorArea = 102;
         TStatement& cursor = As<TStatement>(Load<void*>(value));
         cursor.IsOpen = cursor.IsExecuted = true;
+        cursor.Logon = statement.Logon;
         value = &cursor.Cursor;
         type = cursorArea;
     }
@@ -443,7 +446,8 @@ int32_t Fetch(void* stmt, void* err, uint32_t rows, uint16_t, uint32_t) {
     int32_t status = Success;
     for (uint32_t row = 0; row < steps && status == Success; ++row) {
         for (TPlace& define : statement.Defines)
-            if (int32_t failed = Define(statement, define, row, isSingle)) return Fail(err, api, nullptr, failed);
+            if (int32_t failed = Define(statement, define, row, isSingle))
+                return Fail(err, api, statement.Logon, failed);
         status =
             CallInPieces(statement, row, [&] { return api.ofen(&statement.Cursor, isSingle ? 1 : int32_t(rows)); });
     }
@@ -451,7 +455,7 @@ int32_t Fetch(void* stmt, void* err, uint32_t rows, uint16_t, uint32_t) {
         api.ocan(&statement.Cursor);
         return NoData;
     }
-    return status == Success ? status : Fail(err, api, nullptr, status);
+    return status == Success ? status : Fail(err, api, statement.Logon, status);
 }
 
 TPlace& NewPlace(std::list<TPlace>& places, const TOci7Table* api, void* value, int32_t size, uint16_t type,

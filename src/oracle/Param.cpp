@@ -404,10 +404,8 @@ void TOraParamDesc::ChooseDataType(const TVariant& value) {
     }
 }
 
-void TOraParamDesc::SetItemValue(int32_t index, const TVariant& plain) {
+void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
     CheckIndex(index);
-    TVariant encrypted;
-    const TVariant& value = HasEncryptor() ? encrypted = Encrypted(plain) : plain;
     if (!value.HasValue()) return SetItemNull(index, true);
     if (dataType_ == fdtUnknown) ChooseDataType(value);
     switch (dataType_) {

@@ -41,6 +41,8 @@ public:
     void SetItemNull(int32_t index, bool isNull) override;
     TRef<TSharedObject> GetItemObject(int32_t index) override;
     void SetItemObject(int32_t index, TRef<TSharedObject> object) override;
+    // Values go straight into the bound memory: better no encryptor than one that some pass by.
+    void SetEncryptor(TEncryptor) override { throw EError("Oracle parameters can't be encrypted"); }
 
     bool IsObjectValue() const override {
         return IsLobType(dataType_) || IsFileType(dataType_) || IsLongType(dataType_);
@@ -58,10 +60,9 @@ public:
     void SetItemSQLTimeStamp(int32_t index, const TSQLTimeStamp& value);  // fdtSQLTimeStamp, fdtTimeStamp
     void SetItemDateTime(int32_t index, TDateTime value);                 // fdtDate, fdtTime, fdtDateTime
 
-    // An index-by table of PL/SQL: the array is one value.
     // Of an object, REF or collection. XMLTYPE and ANYDATA do without.
     TRef<TObjectType> ObjectType;
-    bool IsTable = false;
+    bool IsTable = false;     // an index-by table of PL/SQL: the array is one value
     bool HasDefault = false;  // an argument that a call may leave out
 
 private:

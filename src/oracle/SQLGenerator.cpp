@@ -54,8 +54,8 @@ void TCustomOraSQLGenerator::GenerateInsertSQL(const TFields& keyFields, const T
     TQVFieldDesc* key = SequenceName.empty() ? nullptr : RecordSet.SequenceKeyField();
     if (key && NewRecord && IsNullField(*key, false)) {
         sequenceField_ = key;
-        returnsSequence_ =
-            !Command().CurrentSvcCtx()->Home.API7() && Command().Connection()->GetServerVersionNumber() >= 8000;
+        returnsSequence_ = !Command().CurrentSvcCtx()->Environment->OldStyle &&
+                           Command().Connection()->GetServerVersionNumber() >= 8000;
     }
     struct TReset {
         TCustomOraSQLGenerator& Generator;

@@ -191,9 +191,7 @@ void TNetRefInstance::SetRef(TByteView ref) {
     SetIndicator(ref.empty() ? -1 : 0);
 }
 
-void TNetRefInstance::AssignValue(TNetObjectInstance& source) {
-    SetRef(TBytes(static_cast<TNetRefInstance&>(source).Image));
-}
+void TNetRefInstance::AssignValue(TNetObjectInstance& source) { SetRef(static_cast<TNetRefInstance&>(source).Image); }
 
 TNetObjectInstance* TNetRefInstance::Pin(TNetSvcCtx& svc, TNetErrorHandle* error) {
     if (target_) return target_.get();

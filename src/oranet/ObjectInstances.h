@@ -176,7 +176,11 @@ public:
     int32_t Open(TNetObjectInstance& document, TNetErrorHandle* error);
     // `size` is the room in the buffer, then the bytes that came: 0 at the end.
     int32_t ReadPiece(TNetErrorHandle* error, void* buffer, int64_t& size);
-    void Close() { svc_ = nullptr, lob_.reset(); }
+    // REQUIRES: the session of Open, when there was one.
+    void Close() {
+        if (lob_) lob_->FreeTemporary(*svc_, nullptr);
+        svc_ = nullptr, lob_.reset();
+    }
 
     // Fill a new document.
     static int32_t CreateFromText(TNetSvcCtx& svc, TByteView text, TNetObjectInstance& document,

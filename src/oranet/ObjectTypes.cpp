@@ -389,7 +389,8 @@ void TNetObjectType::ParseShape(TByteView segment, int databaseCharset) {
 }
 
 void TNetObjectType::ReadTypeShape(TNetSvcCtx& svc, TNetErrorHandle* error) {
-    if (Name.empty()) ReadNames(svc, error);
+    const bool byOid = Name.empty();
+    if (byOid) ReadNames(svc, error);
     bool bindSchema = !Schema.empty() || svc.GetServerVersionNumber(error) > 9999;
     TNetStmt statement(svc.Env());
     statement.SvcCtx = &svc;
@@ -433,7 +434,7 @@ void TNetObjectType::ReadTypeShape(TNetSvcCtx& svc, TNetErrorHandle* error) {
         throw EDBError(ObjectNotFound, Format("Object %s.%s does not exist.", Schema, Name));
     ParseShape(images[0].View(), svc.ServerCharsetId);
     // The names as the dictionary has them: those asked for may be a synonym's.
-    ReadNames(svc, error);
+    if (!byOid) ReadNames(svc, error);
 }
 
 void TNetObjectType::ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error) {
@@ -546,8 +547,11 @@ TNetObjectType& TNetTypeCache::GetTypeByName(const std::string& schema, const st
         type.Name = name;
         type.ReadTypeShape(Svc(), error);
         for (auto& other : types_)  // the name was a synonym
-            if (other.get() != &type && other->Oid == type.Oid && other->Version >= type.Version)
-                return *(names_[key] = other.get());
+            if (other.get() != &type && other->Oid == type.Oid && other->Version >= type.Version) {
+                TNetObjectType* known = names_[key] = other.get();
+                types_.pop_back();  // `type`, which FindByOid would find first
+                return *known;
+            }
         names_[key] = names_[keyOf(type.Schema, type.Name)] = &type;
         type.DescribeChildTypes(Svc(), error);
         return type;

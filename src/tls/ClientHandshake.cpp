@@ -269,7 +269,6 @@ void TClientHandshake::CheckExtensions12(const TTLSHelloExtensions& received, bo
     } else if (state_.Established) {
         Fail(adHandshakeFailure, heRenegotiationDenied);
     }
-    AgreeOnFragmentLength(received);
     CheckApplicationProtocol(received);
 }
 
@@ -299,7 +298,6 @@ void TClientHandshake::Finish13() {
     TByteReader body = message.Body();
     extensions.Read(body, ceServer, &allowed);
     CheckEnd(body);
-    AgreeOnFragmentLength(extensions);
     CheckApplicationProtocol(extensions);
 
     bool isRequested = false;

@@ -264,13 +264,4 @@ void THandshake::CheckFinished(const THandshakeMessage& message) {
     state_.VerifyData[peer_ == ceServer] = std::move(expected);
 }
 
-void THandshake::AgreeOnFragmentLength(const TTLSHelloExtensions& received) {
-    if (received.Has(etRecordSizeLimit)) {
-        if (received.Has(etMaxFragmentLength)) Fail(adIllegalParameter, heWrongExtensionData);
-        state_.Records.MaxFragmentLength = std::min<size_t>(received.RecordSizeLimit - Is13(), 16384);
-    } else if (received.Has(etMaxFragmentLength)) {
-        state_.Records.MaxFragmentLength = size_t(256) << received.MaxFragmentLength;
-    }
-}
-
 }  // namespace lumaris

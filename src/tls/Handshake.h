@@ -99,7 +99,6 @@ protected:
     void SendChangeCipherSpec();
     void ExpectChangeCipherSpec();
     void MakeMaster(TByteView preMasterSecret);
-    void AgreeOnFragmentLength(const TTLSHelloExtensions& received);
 
     TTlsState& state_;
     const THxSecurityOptions& options_;

@@ -206,7 +206,7 @@ const TRow Rows[] = {
      },
      [](TExt& extensions, TByteReader& body, THxSSLConnectionEnd) {
          extensions.RecordSizeLimit = body.U16BE();
-         if (extensions.RecordSizeLimit < 64 || extensions.RecordSizeLimit > 16385) FailData();
+         if (extensions.RecordSizeLimit < 64) FailData();
      }},
     {5, "TTLSCertificateStatusRequestExtension",
      [](const TExt&, TMessageWriter& message, THxSSLConnectionEnd) {

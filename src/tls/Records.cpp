@@ -20,6 +20,7 @@ namespace lumaris {
 namespace {
 
 constexpr size_t HeaderSize = 5;
+constexpr size_t LargestText = 16384;
 constexpr size_t TagSize = 16;
 constexpr size_t BufferSize = 65536;
 constexpr size_t Overhead = HeaderSize + 128;  // more than any protection adds
@@ -207,11 +208,6 @@ std::unique_ptr<TProtection> MakeProtection(THxSSLProtocol protocol, const TCiph
 
 // Reading
 
-bool TRecordLayer::HasBufferedRecord() const {
-    size_t held = readEnd_ - readStart_;
-    return held >= HeaderSize && held >= HeaderSize + LoadBE<uint16_t>(&readBuffer_[readStart_ + 3]);
-}
-
 std::optional<TRecordLayer::TRecord> TRecordLayer::Read() {
     for (int emptyRecords = 0;;) {
         size_t held = readEnd_ - readStart_;
@@ -223,7 +219,7 @@ std::optional<TRecordLayer::TRecord> TRecordLayer::Read() {
             if (start[1] != 3) Fail(adProtocolVersion, heNotAgreeOnProtocol);
             size_t length = LoadBE<uint16_t>(start + 3);
             size_t excess = !readProtection_ ? 2048 : protocol_ == spTls13 ? 256 : 1024;
-            if (length > MaxFragmentLength + excess) Fail(adRecordOverflow, heInvalidMessageLength);
+            if (length > LargestText + excess) Fail(adRecordOverflow, heInvalidMessageLength);
             if (length == 0 && !readProtection_) Fail(adDecodeError, heInvalidMessage);
             needed += length;
         }
@@ -240,7 +236,7 @@ std::optional<TRecordLayer::TRecord> TRecordLayer::Read() {
                 Fail(adUnexpectedMessage, heUnexpectedPacketType);
         } else if (readProtection_) {
             data = readProtection_->Open(header, readNumber_++, data);
-            if (data.size() > MaxFragmentLength) Fail(adRecordOverflow, heInvalidMessageLength);
+            if (data.size() > LargestText) Fail(adRecordOverflow, heInvalidMessageLength);
             if (header.Type < ctChangeCipherSpec || header.Type > ctApplicationData)
                 Fail(adUnexpectedMessage, heUnknownMessageType);
         }

@@ -58,7 +58,6 @@ public:
     // is kept then, and the next call goes on.
     std::optional<TRecord> Read();
     bool HasBufferedData() const { return readEnd_ > readStart_; }
-    bool HasBufferedRecord() const;
 
     // Write sends; Append only does when there is much to send. Both raise the transport's failure.
     void Append(THxContentType type, TByteView data);
@@ -73,14 +72,13 @@ public:
     void SetWriteProtection(std::unique_ptr<TProtection> protection);
     uint64_t ReadCount() const { return readNumber_; }
     uint64_t WriteCount() const { return writeNumber_; }
-    bool IsReadProtected() const { return readProtection_ != nullptr; }
 
     // The version that is written. TLS 1.3 begins with the first answer that says so.
     void SetProtocol(THxSSLProtocol protocol) { protocol_ = protocol; }
 
     // After it Read gives up, whatever the transport's own limit is.
     TDeadline Deadline;
-    // Of the text in what is written and read, as the two ends agree.
+    // Of the text in what is written: what the other end takes.
     size_t MaxFragmentLength = 16384;
     // ChangeCipherSpec means nothing in TLS 1.3, but may come unprotected in the handshake.
     bool AllowPlainChangeCipherSpec = false;

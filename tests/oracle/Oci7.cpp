@@ -34,6 +34,7 @@ struct TPlace {
 struct TOldLibrary {
     std::vector<TRow> Rows;
     int Columns = 2;
+    int32_t FetchStatus = 0;
     TCalls Calls;
 
     TOldLibrary() {
@@ -47,7 +48,8 @@ struct TOldLibrary {
         table->ologof = [](void*) -> int32_t { return Note("ologof"); };
         table->ocom = [](void*) -> int32_t { return Note("ocom"); };
         table->orol = [](void*) -> int32_t { return Note("orol"); };
-        table->oerhms = [](void*, int16_t code, void* buffer, int32_t size) -> int32_t {
+        table->oerhms = [](void* logon, int16_t code, void* buffer, int32_t size) -> int32_t {
+            if (!logon) return 0;
             return snprintf(static_cast<char*>(buffer), size_t(size), "ORA-%05d: said the library\n", code);
         };
         table->oopen = [](void*, void*, void*, int32_t, int32_t, void*, int32_t) -> int32_t { return 0; };
@@ -196,6 +198,7 @@ private:
     static int32_t Fetch(void* cursor, int32_t count) {
         constexpr int32_t endOfFetch = 4, wantsOutput = -3130;
         auto& self = *library;
+        if (self.FetchStatus) return self.FetchStatus;
         for (int32_t i = 0; i < count; ++i) {
             if (self.next_ == self.Rows.size()) return endOfFetch;
             const TRow& row = self.Rows[self.next_];
@@ -347,6 +350,14 @@ TEST_F(OldInterface, TellsErrorsInTheServersWords) {
         EXPECT_EQ(error.ErrorCode(), 942);
         EXPECT_STREQ(error.what(), "ORA-00942: said the library");
     }
+    Library.FetchStatus = -1555;
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetSQL("select n, name from t");
+    try {
+        rows.Open();
+        FAIL();
+    } catch (const EOraError& error) { EXPECT_STREQ(error.what(), "ORA-01555: said the library"); }
 }
 
 }  // namespace

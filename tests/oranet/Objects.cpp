@@ -122,6 +122,10 @@ TEST_P(Objects, TypesAreDescribedOnce) {
     uint64_t before = RoundTrips(), cost = RoundTrips() - before;
     EXPECT_EQ(Type("PERSON"), type);
     EXPECT_EQ(RoundTrips(), before + 2 * cost);
+    // Under a second name too, and whoever asks for its id gets the same.
+    EXPECT_EQ(Type("PERSON", ""), type);
+    auto& known = *static_cast<TNetObjectType*>(type);
+    EXPECT_EQ(&known.Cache.GetTypeByOid(known.Oid, nullptr), &known);
     auto get = [&](void* handle, uint32_t attribute) {
         uint16_t value = 0;
         EXPECT_EQ(S.Api.OCIAttrGet1(handle, oci::DescriptorParam, &value, nullptr, attribute, S.Err), 0) << attribute;

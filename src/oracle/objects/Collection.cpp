@@ -39,7 +39,7 @@ int32_t TOraNestTable::GetSize() const {
 void TOraArray::SetSize(int32_t size) {
     const int32_t now = GetSize();
     if (size > now) {
-        while (AppendItem() + 1 < size) {}
+        if (AppendItem() + 1 < size) Extend(Collection(), *OraType(), size);
         return;
     }
     if (size < now) FreeChildren();
