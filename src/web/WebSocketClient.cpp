@@ -226,7 +226,11 @@ void THxWebSocketClient::CloseConnection() {
     TGuard guard(lock_);
     TConnection connection = connection_;
     guard.unlock();
-    if (connection) connection->Close();
+    if (!connection) return;
+    connection->Close();
+    // When the receiving thread was closing it already, this waits until that needs neither the
+    // connection nor this client.
+    connection->SetOnAsyncReceive(nullptr);
 }
 
 void THxWebSocketClient::Close(THxWebSocketCloseStatus status, std::string_view description) {
