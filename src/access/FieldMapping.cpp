@@ -98,14 +98,13 @@ void TQVRecordSet::MapField(TQVFieldDesc& field) const {
     const TQVMapRule* rule = FindMapRule(field.Name, field.DBType, field.DBLength, field.DBScale);
     if (!rule || MeetsRule(field, *rule)) return;
 
-    // A large value asked for as text or bytes without a length is that already.
-    uint16_t generic = GetGenericDataType(field.DataType);
-    bool isLargeText = generic == fdtMemo || generic == fdtWideMemo;
-    if (rule->FieldLength == -1 &&
-        ((isLargeText && IsTextType(rule->DataType)) || (generic == fdtBlob && IsBytesType(rule->DataType))))
+    field.MapRule = *rule;
+    // Asked for as text or bytes without a length, a large value stays one: nothing else has room
+    // for all of it.
+    if (rule->FieldLength == -1 && TypeRules().IsBlobDataType(field.DataType) &&
+        (IsTextType(rule->DataType) || IsBytesType(rule->DataType)))
         return;
 
-    field.MapRule = *rule;
     uint16_t source = field.DataType == fdtVarBytes      ? uint16_t(fdtBytes)
                       : field.DataType == fdtExtVarBytes ? uint16_t(fdtExtBytes)
                                                          : field.DataType;

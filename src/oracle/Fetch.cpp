@@ -417,7 +417,8 @@ void TOCIRecordSet::StoreLobs(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
     const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
     TLobType type = field.DataType == fdtOraBlob ? ltBlob : field.SubDataType == fdtNClob ? ltNClob : ltClob;
-    const bool readNow = Command().LobsInMemory && !deferLobs_ && !column.IsFile();
+    // Files are mostly wanted for their names; a rule asks for the contents.
+    const bool readNow = Command().LobsInMemory && !deferLobs_ && (!column.IsFile() || field.MapRule);
     rows.ForEach(
         column,
         [&](uint8_t* record, uint8_t* value) {

@@ -125,8 +125,9 @@ TOraConverterManager::TOraConverterManager() {
         }
     }
     for (const TOnDemandConverter& converter : TimeOfDayConverters()) AddOnDemandConverter(converter);
-    // Oracle's LOBs are large values like any other; each converter for those serves them too.
-    CloneOnDemandConverters(fdtBlob, fdtOraBlob);
+    // Oracle's LOBs and files are large values like any other; each converter for those serves
+    // them too.
+    for (uint16_t type : {fdtOraBlob, fdtBFile}) CloneOnDemandConverters(fdtBlob, type);
     CloneOnDemandConverters(fdtMemo, fdtOraClob);
     CloneOnDemandConverters(fdtMemo, fdtNClob);
     CloneOnDemandConverters(fdtWideMemo, fdtWideOraClob);

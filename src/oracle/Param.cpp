@@ -124,7 +124,9 @@ void TOraParamDesc::Alloc() {
     size_t count = size_t(std::max(arraySize_, 1));
     // What a block assigns may be longer than what it was given.
     bool isOutput = paramType_ != pdInput && Command() && Command()->IsBlock();
-    int32_t size = arraySize_ > 1 || IsTable ? size_ : isOutput ? MaxOutputLength : RoundSize(size_);
+    const bool isArray = arraySize_ > 1 || IsTable;
+    int32_t size = isArray ? size_ : RoundSize(size_);
+    if (isOutput && (!isArray || size_ <= 0)) size = MaxOutputLength;
     capacity_ = std::clamp(size, 1, int32_t(IsWideText() ? MaxWideLength : MaxLength));
     form_ = FormOf(capacity_);
     values_.assign(count * form_.ItemSize, 0);

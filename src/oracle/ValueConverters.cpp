@@ -229,6 +229,8 @@ const std::vector<TOnDemandConverter>& ValueConverters() {
     static const std::vector<TOnDemandConverter> table = {
         {fdtOraBlob, fdtBlob, ShareObject, ShareObject},
         {fdtBlob, fdtOraBlob, ShareObject, ShareObject},
+        {fdtBFile, fdtBlob, ShareObject, ShareObject},
+        {fdtBlob, fdtBFile, ShareObject, ShareObject},
         {fdtOraClob, fdtMemo, ShareObject, ShareObject},
         {fdtMemo, fdtOraClob, ShareObject, ShareObject},
         {fdtWideOraClob, fdtWideMemo, ShareObject, ShareObject},

@@ -1,11 +1,14 @@
 #include "python/Rows.h"
 
+#include <cmath>
+
 #include "base/Text.h"
 #include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/Number.h"
 #include "python/DateTime.h"
 #include "python/Errors.h"
+#include "python/Kinds.h"
 #include "python/Types.h"
 #include "typemap/TimesOfDay.h"
 
@@ -13,11 +16,12 @@ namespace lumaris {
 
 namespace {
 
-PyObject* NewText(const char* data, size_t size) { return PyUnicode_DecodeUTF8(data, Py_ssize_t(size), nullptr); }
+// What is no UTF-8, such as bytes asked for as text, gets replacement characters.
+PyObject* NewText(const char* data, size_t size) { return PyUnicode_DecodeUTF8(data, Py_ssize_t(size), "replace"); }
 
 PyObject* NewWideText(const uint8_t* data, size_t units) {
     int littleEndian = -1;
-    return PyUnicode_DecodeUTF16(reinterpret_cast<const char*>(data), Py_ssize_t(2 * units), "ignore", &littleEndian);
+    return PyUnicode_DecodeUTF16(reinterpret_cast<const char*>(data), Py_ssize_t(2 * units), "replace", &littleEndian);
 }
 
 PyObject* NewBytes(const uint8_t* data, size_t size) {
@@ -39,6 +43,28 @@ PyObject* NewDate(int32_t dayNumber) {
 PyObject* NewTime(int32_t milliseconds) {
     int seconds = milliseconds / 1000;
     return PyTime_FromTime(seconds / 3600, seconds / 60 % 60, seconds % 60, milliseconds % 1000 * 1000);
+}
+
+// A value of the server's that Python refuses, such as a date before the year 1, is an error of
+// this module.
+PyObject* CheckValue(PyObject* value) {
+    if (value) return value;
+    if (!PyErr_ExceptionMatches(PyExc_ValueError)) throw TPythonErrorSet();
+    PyRef error = PyRef::Steal(PyErr_GetRaisedException());
+    throw EError(std::string(Utf8(Check(PyObject_Str(error.Get())).Get())));
+}
+
+// The whole part of a decimal number with any number of digits; none when the text isn't one.
+PyRef WholeOfText(std::string_view value) {
+    std::string text(Trim(value));
+    try {
+        if (text.find_first_of("eE") != text.npos) text = NumberToText(TOCINumber::FromText(text));
+    } catch (const EConvertError&) { return {}; }
+    const size_t point = std::min(text.find('.'), text.size());
+    if (text.find_first_not_of("0123456789", point + 1) != text.npos || text.find('_') != text.npos) return {};
+    PyRef number = PyRef::Steal(PyLong_FromString(text.substr(0, point).c_str(), nullptr, 10));
+    if (!number) PyErr_Clear();
+    return number;
 }
 
 }  // namespace
@@ -134,14 +160,15 @@ struct TRowReader::TReaders {
         if (blob->IsUnicode()) return NewWideText(blob->Contents().data(), blob->Contents().size() / 2);
         return NewText(reinterpret_cast<const char*>(blob->Contents().data()), blob->Contents().size());
     }
+    // The bytes of a text are those of its UTF-8 form.
+    static TByteView BytesOf(TBlob& blob) { return blob.IsUnicode() ? AsBytes(blob.Utf8()) : blob.Contents(); }
     static PyObject* LargeBytes(const TColumn& column, const uint8_t* record) {
         TBlob* blob = Blob(column, record);
-        return blob ? NewBytes(blob->Contents().data(), blob->Contents().size()) : NewNone();
+        return blob ? NewBytes(BytesOf(*blob).data(), BytesOf(*blob).size()) : NewNone();
     }
     static PyObject* LargeBinary(const TColumn& column, const uint8_t* record) {
         TBlob* blob = Blob(column, record);
-        return blob ? NewBinary(reinterpret_cast<const char*>(blob->Contents().data()), blob->Contents().size())
-                    : NewNone();
+        return blob ? NewBinary(AsText(BytesOf(*blob)).data(), BytesOf(*blob).size()) : NewNone();
     }
 
     // A NUMBER asked for as int, without its fraction: all its digits, however many.
@@ -169,6 +196,30 @@ struct TRowReader::TReaders {
         Store<uint16_t>(column.Converted.data(), length);
         TColumn converted{column.Field, nullptr, 2, 0, 0, {}, nullptr, nullptr, {}};
         return column.ReadConverted(converted, column.Converted.data());
+    }
+
+    // The column's value as an int. The converter has 64 bits, and gives 0 for what they don't hold.
+    static PyObject* ConvertToInt(const TColumn& column, const uint8_t* record) {
+        PyRef number = Check(Convert(column, record));
+        if (PyObject_IsTrue(number.Get())) return number.Release();
+        const TFieldDesc& field = *column.Field;
+        TVariant value =
+            column.RecordSet->GetDataAsVariant(field.Value(record), field.ValueLen(record),
+                                               {field.DataType, field.SubDataType, field.HasParent(), field.Fixed});
+        PyRef whole;
+        if (auto real = value.Get<double>(); real && std::isfinite(*real)) whole = Check(PyLong_FromDouble(*real));
+        else if (value.IsText()) whole = WholeOfText(value.AsText());
+        return (whole ? whole : number).Release();
+    }
+
+    // A large value asked for as a type that has room for all of it.
+    static TRead FindLarge(const TQVFieldDesc& field) {
+        if (!field.MapRule || !TOraTypeRules::Instance().IsBlobDataType(field.DataType)) return nullptr;
+        const uint16_t wanted = field.MapRule->DataType;
+        return wanted == fdtBlob     ? LargeBinary
+               : IsBytesType(wanted) ? LargeBytes
+               : IsTextType(wanted)  ? LargeText
+                                     : nullptr;
     }
 
     static TRead Find(uint16_t dataType, bool asBinary) {
@@ -203,7 +254,7 @@ struct TRowReader::TReaders {
             case fdtOraClob:
             case fdtWideOraClob:
             case fdtNClob: return LargeText;
-            case fdtOraBlob: return asBinary ? LargeBinary : LargeBytes;
+            case fdtOraBlob: return LargeBytes;
             case fdtTimeStamp:
             case fdtTimeStampTZ:
             case fdtTimeStampLTZ: return OraTimeStamp;
@@ -246,9 +297,11 @@ TRowReader::TRowReader(TOCIRecordSet& recordSet) {
         if (field.DataType == fdtNumber && field.GetDataType() == fdtInt64) {
             column.Read = TReaders::WholeNumber;
         } else if (field.OnDemandConverter) {
-            column.Read = TReaders::Convert;
+            column.Read = field.GetDataType() == fdtInt64 ? TReaders::ConvertToInt : TReaders::Convert;
             column.ReadConverted = TReaders::FindConverted(field.GetDataType());
             column.Converted.resize(size_t(recordSet.GetValueBufferSize(field)) + 2);
+        } else if (auto read = TReaders::FindLarge(field)) {
+            column.Read = read;
         } else {
             column.Read = TReaders::Find(field.DataType, field.MapRule && field.MapRule->DataType == fdtBlob);
         }
@@ -262,8 +315,7 @@ PyRef TRowReader::Read(const uint8_t* record, TPythonCursorRowType rowType) cons
     for (Py_ssize_t i = 0; i < count; ++i) {
         const TColumn& column = columns_[size_t(i)];
         bool isNull = Load<int16_t>(record + column.NullOffset) == -1;
-        PyObject* value = isNull ? NewNone() : column.Read(column, record);
-        if (!value) throw TPythonErrorSet();
+        PyObject* value = isNull ? NewNone() : CheckValue(column.Read(column, record));
         if (rowType == rtTuple) PyTuple_SET_ITEM(row.Get(), i, value);
         else if (rowType == rtList) PyList_SET_ITEM(row.Get(), i, value);
         else Check(PyDict_SetItem(row.Get(), column.Name.Get(), PyRef::Steal(value).Get()));
@@ -306,9 +358,9 @@ PyRef NewPythonValue(const TVariant& value) {
         return Check(NewText(text.data(), text.size()));
     }
     if (auto bytes = value.Get<TBytes>()) return Check(NewBytes(bytes->data(), bytes->size()));
-    if (auto date = value.Get<TDateTime>()) return Check(NewDateTime(ToSQLTimeStamp(*date)));
-    if (auto time = value.Get<TSQLTimeStamp>()) return Check(NewDateTime(*time));
-    if (auto time = value.Get<TSQLTimeStampOffset>()) return Check(NewDateTime(time->Time));
+    if (auto date = value.Get<TDateTime>()) return PyRef::Steal(CheckValue(NewDateTime(ToSQLTimeStamp(*date))));
+    if (auto time = value.Get<TSQLTimeStamp>()) return PyRef::Steal(CheckValue(NewDateTime(*time)));
+    if (auto time = value.Get<TSQLTimeStampOffset>()) return PyRef::Steal(CheckValue(NewDateTime(time->Time)));
     if (value.Is<TRef<TSharedObject>>()) throw EError("unsupported value type");
     return Check(PyFloat_FromDouble(value.AsDouble()));
 }

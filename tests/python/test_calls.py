@@ -25,6 +25,13 @@ class CallsTest(DatabaseTest):
                 self.assertEqual(self.cursor.callproc("fill", (length, None, "ab")),
                                  (float(length), "x" * length, "ab" + "x" * length))
 
+    def test_tables_bring_whole_texts(self):
+        head = "procedure put(a in out names)"
+        self.routine(f"package pk is type names is table of varchar2(32767) index by binary_integer; {head}; end;")
+        self.routine(f"package body pk is {head} is begin a(1) := rpad(a(1) || 'xyz', 32767, '.'); end; end;")
+        for value in "", "ab":
+            self.assertEqual(self.cursor.callproc("pk.put", [value]), ((value + "xyz").ljust(32767, "."),))
+
     def test_large_ints_keep_their_digits(self):
         self.routine("function digits(n in number) return varchar2 is begin return to_char(n); end;")
         for number in 2**53 + 1, -2**63, 2**63 - 1:

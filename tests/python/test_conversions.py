@@ -39,6 +39,62 @@ class ConversionsTest(DatabaseTest):
                     cursor.addtypecast(column.upper(), kind)
                     self.assertEqual(cursor.execute(f"select {column} from t").fetchone(), (expected,))
 
+    def cast(self, expression, kind):
+        """The expression's value as another type."""
+        cursor = self.connection.cursor()
+        cursor.addtypecast("V", kind)
+        return cursor.execute(f"select {expression} v from t").fetchone()[0]
+
+    def test_large_values_cast_without_a_length_arrive_whole(self):
+        self.table("c clob, b blob, l long")
+        text = "Käse" * 30000
+        self.cursor.execute("insert into t values (:1, :2, :3)", [text, text.encode(), text])
+        for column in "cbl":
+            for kind, expected in {str: text, bytes: text.encode(), oracle.binary: oracle.binary(text.encode())}.items():
+                with self.subTest(column=column, kind=kind):
+                    value = self.cast(column, kind)
+                    self.assertIsInstance(value, kind)
+                    self.assertTrue(value == expected)
+
+    def test_a_file_cast_to_bytes_gives_its_contents(self):
+        self.table("f bfile")
+        cases = {("DOCS", "readme.txt"): bytes(range(256)) * 300, ("DOCS", "missing.txt"): b""}
+        for names, contents in cases.items():
+            self.cursor.execute("delete from t")
+            self.cursor.execute("insert into t values (bfilename('{}', '{}'))".format(*names))
+            for kind in bytes, oracle.binary:
+                with self.subTest(names=names, kind=kind):
+                    value = self.cast("f", kind)
+                    self.assertIsInstance(value, kind)
+                    self.assertEqual(bytes(value), contents)
+        self.cursor.execute("select f from t")
+        self.assertRaisesRegex(oracle.Error, "cannot create bytes", self.cursor.fetchone)
+
+    def test_bytes_that_are_no_text_get_replacement_characters(self):
+        self.table("r raw(50), b blob")
+        for data in b"K\xe4se", b"\xff" * 40:
+            self.cursor.execute("delete from t")
+            self.cursor.execute("insert into t values (:1, :2)", [data, data])
+            for column in "rb":
+                with self.subTest(column=column, data=data):
+                    self.assertEqual(self.cast(column, str), data.decode(errors="replace"))
+
+    def test_whole_numbers_of_any_size(self):
+        self.table("s varchar2(400), c clob, d binary_double")
+        for text, expected in {
+                "-12345678901234567890": -12345678901234567890, " 9223372036854775808.9": 2**63, "1e30": 10**30,
+                "7" * 300: int("7" * 300), "2024.05.06": 0, "abc": 0, "-1.5": -1}.items():
+            self.cursor.execute("delete from t")
+            self.cursor.execute("insert into t (s, c) values (:1, :2)", [text, text])
+            for column in "sc":
+                with self.subTest(column=column, text=text):
+                    self.assertEqual(self.cast(column, int), expected)
+        for number in 1e100, -2.0**70, 2.0**63, 0.5, -7.5:
+            self.cursor.execute("delete from t")
+            self.cursor.execute("insert into t (d) values (:1)", [number])
+            with self.subTest(number=number):
+                self.assertEqual(self.cast("d", int), int(self.query("select d from t")[0][0]))
+
 
 if __name__ == "__main__":
     unittest.main()

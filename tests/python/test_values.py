@@ -68,6 +68,13 @@ class ValuesTest(DatabaseTest):
                         self.cursor.fetchone()
                     self.cursor.execute("delete from t where id = 2")
 
+    def test_values_that_python_refuses_are_errors_of_the_module(self):
+        self.cursor.execute("select * from bench_rows(3, 'xb')")
+        day = datetime.datetime(2020, 1, 1)
+        self.assertEqual(self.cursor.fetchone(), ("K\N{REPLACEMENT CHARACTER}se", day))
+        self.assertRaisesRegex(oracle.OperationalError, "year", self.cursor.fetchone)
+        self.assertEqual(self.cursor.fetchone()[1], day)
+
     def test_long_values_go_into_every_column_that_takes_them(self):
         text, data = "Käse😀" * 3000, bytes(range(256)) * 40
         self.table("id number(5), c clob, n nclob, b blob, l long, r raw(2000)")

@@ -32,6 +32,9 @@ KINDS = {
     "s": (TIMESTAMP, lambda n: values.timestamp(START + datetime.timedelta(seconds=n * 4321, microseconds=n))),
     "f": (DOUBLE, lambda n: values.binary(n / 7, 8)),
     "r": (Type("raw", 16), lambda n: n.to_bytes(16, "big")),
+    # What Python has no form for: a text that is no UTF-8, and the 15th of March 44 BC in row 2
+    "x": (Type("text", 30), lambda n: b"K\xe4se"),
+    "b": (TIMESTAMP, lambda n: bytes([100, 56, 3, 15, 1, 1, 1]) if n == 2 else values.timestamp(START)),
 }
 
 
