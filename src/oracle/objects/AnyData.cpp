@@ -10,75 +10,74 @@ using namespace oci;
 
 namespace {
 
-enum : uint16_t { CodeVarchar = 9, CodeNumber = 2, CodeDate = 12 };
-constexpr int32_t NumberDigits = 39;  // a NUMBER here has no precision of its own
+enum : uint16_t { CodeNumber = 2, CodeVarchar = 9, CodeDate = 12, CodeFloat = 100, CodeDouble = 101, CodeNClob = 288 };
 
 bool StandsInPlace(uint16_t code) {
-    return code == CodeNumber || code == 3 || code == 4 || code == 7 || code == 22 || code == CodeDate || code == 100 ||
-           code == 101;
+    return code == CodeNumber || code == 3 || code == 4 || code == 7 || code == 22 || code == CodeDate ||
+           code == CodeFloat || code == CodeDouble;
 }
 
-// The descriptor that holds a date-time or interval; 0 for other types.
-uint32_t DescriptorOf(uint16_t code) {
-    switch (code) {
-        case TypeTimeStamp: return DescriptorTimeStamp;
-        case TypeTimeStampTZ: return DescriptorTimeStampTZ;
-        case 232: return DescriptorTimeStampLTZ;
-        case TypeIntervalYM: return DescriptorIntervalYM;
-        case TypeIntervalDS: return DescriptorIntervalDS;
-        default: return 0;
-    }
+// What the entry points take: where a number or date stands, or the handle of anything else.
+const void* RawValue(const TOraPlace& place) {
+    return StandsInPlace(place.Attribute->TypeCode) ? place.Slot : place.Handle();
 }
 
 }  // namespace
 
-void TOraAnyData::CheckType() {
-    if (!OraType() && SvcCtx()) SetObjectType(TOraType::Get(SvcCtx(), "SYS.ANYDATA"));
-    TOraObject::CheckType();
-    if (OraType()->DataType != fdtAnyData) throw EError("Type of object must be ANYDATA");
+void TOraAnyData::CheckKind(const TOraType& type) const {
+    if (type.DataType != fdtAnyData) throw EError("Type of object must be ANYDATA");
 }
 
-void TOraAnyData::Forget() {
-    FreeChildren();
-    if (auto* object = dynamic_cast<TOraObject*>(object_.Get())) object->AttachInstance(nullptr);
-    object_ = nullptr;
+void TOraAnyData::Forget() const {
+    Parts().Free();
     attribute_.reset();
     value_ = nullptr;
 }
 
-void TOraAnyData::FreeObject() {
+void TOraAnyData::DropInstance() {
     Forget();
-    TOraObject::FreeObject();
+    TOraObject::DropInstance();
 }
+
+bool TOraAnyData::GetIsNull() const { return !HasInstance() && !HasContents(); }
 
 void TOraAnyData::SetIsNull(bool) {
     Forget();
-    if (IsChild()) SetNullAt(OwnPlace(ToRead), true);
+    if (IsPart()) OwnPlace(ToRead).SetNull(true);
     else FreeObject();
 }
 
-// ---------------------------------------------------------------- reading
+// ---------------------------------------------------------------- the contents
+
+TOraAnyData::TAttributeRef TOraAnyData::Describe(uint16_t typeCode, int32_t size, TRef<TOraType> type) const {
+    constexpr int32_t digits = 39;  // a NUMBER here has no precision of its own
+    auto attribute = std::make_unique<TOraAttribute>();
+    TOraType::SetAttributeType(SvcCtx(), *attribute, typeCode, false, size, digits, digits, std::move(type));
+    return attribute;
+}
+
+void TOraAnyData::Read() const {
+    auto lock = SvcCtx()->Lock();
+    void *instance = GetInstance(), *type = nullptr, *indicator = nullptr;
+    uint16_t code = 0;
+    uint32_t size = 0;
+    Check(API().OCIAnyDataGetType(SvcCtx()->Handle(), Err(), instance, &code, &type));
+    if (!code) return;
+    // A client library wants a place for floats, and tells of a plain value whether it is NULL.
+    const bool isClient = !IsDirect(*SvcCtx());
+    void* value = isClient && (code == CodeFloat || code == CodeDouble) ? buffer_ : nullptr;
+    Check(API().OCIAnyDataAccess(SvcCtx()->Handle(), Err(), instance, code, type, &indicator, &value, &size));
+    if (!attribute_ || attribute_->TypeCode != code)
+        attribute_ = Describe(code, int32_t(size), type ? TOraType::Get(SvcCtx(), type) : nullptr);
+    const bool isNull = isClient && !type && Load<int16_t>(&indicator) == -1;
+    value_ = isNull ? nullptr : value;
+}
 
 TOraPlace TOraAnyData::Value() const {
+    if (!value_ && HasInstance()) Read();
     TOraPlace place;
     place.SvcCtx = SvcCtx().get();
-    if (GetIsNull()) return place;
-    if (!attribute_) {
-        auto lock = SvcCtx()->Lock();
-        // A client library wants a place for floats, and tells of a plain value whether it is NULL.
-        void *instance = GetInstance(), *type = nullptr, *value = buffer_, *indicator = nullptr;
-        uint16_t code = 0;
-        uint32_t size = 0;
-        Check(API().OCIAnyDataGetType(SvcCtx()->Handle(), Err(), instance, &code, &type));
-        if (!code) return place;
-        Check(API().OCIAnyDataAccess(SvcCtx()->Handle(), Err(), instance, code, type, &indicator, &value, &size));
-        auto attribute = std::make_unique<TOraAttribute>();
-        TOraType::SetAttributeType(SvcCtx(), *attribute, code, false, int32_t(size), NumberDigits, NumberDigits,
-                                   type ? TOraType::Get(SvcCtx(), type) : nullptr);
-        attribute_ = std::move(attribute);
-        const bool isNull = !IsDirect(*SvcCtx()) && !type && Load<int16_t>(&indicator) == -1;
-        value_ = isNull ? nullptr : value;
-    }
+    if (!attribute_) return place;
     place.Attribute = attribute_.get();
     place.IsNull = !value_;
     place.Slot =
@@ -87,25 +86,16 @@ TOraPlace TOraAnyData::Value() const {
 }
 
 uint16_t TOraAnyData::GetValueType() const {
-    TOraPlace place = Value();
-    return place.IsNull ? uint16_t(fdtUnknown) : place.Attribute->DataType;
+    const TOraPlace place = Value();
+    return place.IsNull && !HasContents() ? uint16_t(fdtUnknown) : place.Attribute->DataType;
 }
 
 template <class T>
 T& TOraAnyData::ValueAs(const char* what) {
-    if (!object_) {
-        TOraPlace place = Value();
-        const uint16_t type = place.IsNull ? uint16_t(fdtUnknown) : place.Attribute->DataType;
-        if (HasLocator(type)) {
-            object_ = NewLob(place);
-        } else if (IsStructuredType(type) && place.Attribute->ObjectType) {
-            auto object =
-                NewOraObject(type, SvcCtx(), TRef<TOraType>(static_cast<TOraType*>(place.Attribute->ObjectType.Get())));
-            object->AttachInstance(place.Handle());
-            object_ = object;
-        }
-    }
-    auto* value = dynamic_cast<T*>(object_.Get());
+    const TOraPlace place = Value();
+    const uint16_t type = place.Attribute ? place.Attribute->DataType : uint16_t(fdtUnknown);
+    const bool hasValue = HasLocator(type) || (IsStructuredType(type) && !place.IsNull);
+    T* value = hasValue ? dynamic_cast<T*>(&Parts().Get(0)) : nullptr;
     if (!value) throw EConvertError(Format("Cannot convert type to %s", what));
     return *value;
 }
@@ -117,79 +107,95 @@ TOraRef& TOraAnyData::GetAsOraRef() { return ValueAs<TOraRef>("Reference"); }
 
 // ---------------------------------------------------------------- writing
 
-void TOraAnyData::Store(uint16_t typeCode, void* type, const void* value, size_t size) {
+void TOraAnyData::Store(const TOraAttribute& attribute, const void* value) {
     CheckType();
     auto lock = SvcCtx()->Lock();
+    const TOraPlace place = IsPart() ? OwnPlace(ToSet) : TOraPlace();
+    void* const before = IsPart() ? place.Handle() : instance_.Get();
+    void* instance = before;
+    const auto* type = static_cast<TOraType*>(attribute.ObjectType.Get());
     const int16_t notNull = 0;
-    void* instance = GetInstance();
-    const bool isNew = !instance;
-    Check(API().OCIAnyDataConvert(SvcCtx()->Handle(), Err(), typeCode, type, DurationSession, &notNull, value,
-                                  uint32_t(size), &instance));
-    Forget();
-    if (IsChild()) {
-        TOraPlace place = OwnPlace(ToSet);
-        lumaris::Store<void*>(place.Slot, instance);
-    } else if (isNew) {
-        instance_ = instance;
-        ownsInstance_ = true;
-    }
+    Check(API().OCIAnyDataConvert(SvcCtx()->Handle(), Err(), attribute.TypeCode, type ? type->Descriptor : nullptr,
+                                  DurationSession, &notNull, value, attribute.DataSize, &instance));
+    value_ = nullptr;
+    if (instance == before) return;
+    if (IsPart()) lumaris::Store<void*>(place.Slot, instance);
+    else instance_.Own(SvcCtx(), instance);
 }
 
 // `write` fills a place as it would one of an object.
 template <class F>
-void TOraAnyData::SetPlain(uint16_t typeCode, F&& write) {
+void TOraAnyData::SetPlain(uint16_t typeCode, uint16_t dataType, F&& write) {
     CheckType();
-    TOraAttribute attribute;
-    TOraType::SetAttributeType(SvcCtx(), attribute, typeCode, false, 0, NumberDigits, NumberDigits, nullptr);
+    TAttributeRef attribute = Describe(typeCode);
+    const uint32_t descriptor = DescriptorTypeOf(attribute->DataType);
     uint8_t slot[24] = {};
-    int16_t indicator = -1;
     TOraPlace place;
     place.SvcCtx = SvcCtx().get();
-    place.Attribute = &attribute;
+    place.Attribute = attribute.get();
     place.Slot = slot;
-    place.Indicator = &indicator;
-    const uint32_t descriptor = DescriptorOf(typeCode);
-    if (descriptor) {
-        void* handle = nullptr;
-        Check(API().OCIDescriptorAlloc(Env(), &handle, descriptor, 0, nullptr));
-        lumaris::Store<void*>(slot, handle);
-    }
-    const bool inPlace = StandsInPlace(typeCode);
-    auto free = [&](uint8_t* s) {
-        if (inPlace) return;
-        if (descriptor) API().OCIDescriptorFree(Load<void*>(s), descriptor);
-        else FreeInstance(Load<void*>(s));
+    auto free = [&](TOraPlace* p) {
+        void* handle = StandsInPlace(typeCode) ? nullptr : p->Handle();
+        if (handle && descriptor) API().OCIDescriptorFree(handle, descriptor);
+        else if (handle) TInstance(SvcCtx(), handle).Drop();
     };
-    std::unique_ptr<uint8_t, decltype(free)> owner(slot, free);
+    const std::unique_ptr<TOraPlace, decltype(free)> owner(&place, free);
     write(place);
-    Store(typeCode, nullptr, inPlace ? static_cast<void*>(slot) : Load<void*>(slot), attribute.DataSize);
+    Store(*attribute, RawValue(place));
+    Forget();
+    attribute->DataType = dataType;
+    attribute_ = std::move(attribute);
 }
 
 void TOraAnyData::SetAsFloat(double value) {
-    SetPlain(CodeNumber, [&](const TOraPlace& place) { place.SetFloat(value); });
+    SetPlain(CodeNumber, fdtFloat, [&](const TOraPlace& place) { place.SetFloat(value); });
+}
+void TOraAnyData::SetAsInteger(int32_t value) {
+    SetPlain(CodeNumber, fdtInt32, [&](const TOraPlace& place) { place.SetInteger(value); });
 }
 void TOraAnyData::SetAsLargeInt(int64_t value) {
-    SetPlain(CodeNumber, [&](const TOraPlace& place) { place.SetInteger(value); });
+    SetPlain(CodeNumber, fdtInt64, [&](const TOraPlace& place) { place.SetInteger(value); });
 }
 void TOraAnyData::SetAsString(std::string_view value) {
-    SetPlain(CodeVarchar, [&](const TOraPlace& place) { place.SetText(value); });
+    const uint16_t type = SvcCtx() && SvcCtx()->Environment->Unicode ? fdtWideString : fdtString;
+    SetPlain(CodeVarchar, type, [&](const TOraPlace& place) { place.SetText(value); });
 }
 void TOraAnyData::SetAsDateTime(TDateTime value) {
-    SetPlain(CodeDate, [&](const TOraPlace& place) { place.SetDateTime(value); });
+    SetPlain(CodeDate, fdtDateTime, [&](const TOraPlace& place) { place.SetDateTime(value); });
 }
 void TOraAnyData::SetAsTimeStamp(const TOCIDateTime& value) {
-    const uint16_t code = value.DescriptorType() == dtTimeStampTZ ? TypeTimeStampTZ : TypeTimeStamp;
-    SetPlain(code, [&](const TOraPlace& place) { place.SetTimeStamp(value); });
+    const bool hasZone = value.DescriptorType() == dtTimeStampTZ;
+    SetPlain(hasZone ? TypeTimeStampTZ : TypeTimeStamp, hasZone ? fdtTimeStampTZ : fdtTimeStamp,
+             [&](const TOraPlace& place) { place.SetTimeStamp(value); });
 }
 void TOraAnyData::SetAsInterval(const TOCIInterval& value) {
-    const uint16_t code = value.DescriptorType() == itYearToMonth ? TypeIntervalYM : TypeIntervalDS;
-    SetPlain(code, [&](const TOraPlace& place) { place.SetInterval(value); });
+    const bool isMonths = value.DescriptorType() == itYearToMonth;
+    SetPlain(isMonths ? TypeIntervalYM : TypeIntervalDS, isMonths ? fdtIntervalYM : fdtIntervalDS,
+             [&](const TOraPlace& place) { place.SetInterval(value); });
 }
 
 void TOraAnyData::SetAsOraObject(TOraObject& value) {
+    CheckType();
     value.BeforeBind(SvcCtx());
+    if (value.GetIsNull()) return SetIsNull(true);
     const uint16_t code = dynamic_cast<TOraRef*>(&value) ? uint16_t(tcReference) : value.OraType()->TypeCode;
-    Store(code, value.OraType()->Descriptor, value.GetInstance(), 0);
+    TAttributeRef attribute = Describe(code, 0, TRef<TOraType>(value.OraType()));
+    Store(*attribute, value.GetInstance());
+    Forget();
+    attribute_ = std::move(attribute);
+}
+
+void TOraAnyData::PrepareValue(uint16_t dataType, std::string_view typeName) {
+    CheckType();
+    SetIsNull(true);
+    if (IsLobType(dataType)) {
+        const uint16_t text = dataType == fdtNClob ? uint16_t(CodeNClob) : uint16_t(TypeClob);
+        attribute_ = Describe(dataType == fdtOraBlob ? uint16_t(TypeBlob) : text);
+    } else if (IsStructuredType(dataType) && !typeName.empty()) {
+        auto value = NewOraObject(dataType, SvcCtx(), TOraType::Get(SvcCtx(), typeName));
+        value->SetIsNull(false);
+        SetAsOraObject(*value);
+    }
 }
 
 void TOraAnyData::SetAsVariant(const TVariant& value) {
@@ -211,33 +217,33 @@ void TOraAnyData::SetAsVariant(const TVariant& value) {
 }
 
 void TOraAnyData::Assign(TOraObject& source) {
+    if (&source == this) return;
     auto* other = dynamic_cast<TOraAnyData*>(&source);
     if (!other) throw EError("Type of object must be ANYDATA");
-    if (other == this) return;
-    if (other->GetIsNull()) return SetIsNull(true);
-    if (IsStructuredType(other->GetValueType())) return SetAsOraObject(other->GetAsOraObject());
-    TOraPlace place = other->Value();
-    SetPlain(place.Attribute->TypeCode, [&](const TOraPlace& own) { own.CopyFrom(place); });
+    const TOraPlace value = other->Value();
+    if (value.IsNull && !other->HasContents()) return SetIsNull(true);
+    auto attribute = std::make_unique<TOraAttribute>(*value.Attribute);
+    if (value.IsNull) SetIsNull(true);
+    else Store(*attribute, RawValue(value));
+    Forget();
+    attribute_ = std::move(attribute);
+    CopyContents(*other);
 }
 
-void TOraAnyData::WriteChildren() {
-    if (auto* object = dynamic_cast<TOraObject*>(object_.Get())) {
-        TRef<TSharedObject> keep = object_;
-        SetAsOraObject(*object);
-    } else if (auto* lob = dynamic_cast<TOraLob*>(object_.Get()); lob && lob->HasContents()) {
-        TRef<TOraLob> keep(lob);
-        lob->CreateTemporary();
-        lob->WriteLob();
-        Store(attribute_->TypeCode, nullptr, lob->GetOCILobLocator(), 0);
+// A value that somebody has asked for may have been changed where it stands.
+void TOraAnyData::SendContents() {
+    TSharedObject* part = Parts().Find(0);
+    if (!part || GetIsNull()) return;
+    auto* lob = dynamic_cast<TPartLob*>(part);
+    if (!lob) {
+        Parts().Send();
+        return Store(*attribute_, RawValue(Value()));
     }
-}
-
-void TOraAnyData::BeforeBind(const TSvcCtxRef& svcCtx) {
-    if (!SvcCtx()) SetSvcCtx(svcCtx);
-    CheckType();
-    if (!GetIsNull()) WriteChildren();
-    if (IsChild()) instance_ = GetInstance();
-    bound_ = instance_;
+    if (!lob->IsSetHere()) return;
+    if (lob->IsNull()) return SetIsNull(true);
+    lob->CreateTemporary();
+    lob->WriteLob();
+    Store(*attribute_, lob->GetOCILobLocator());
 }
 
 }  // namespace lumaris

@@ -6,15 +6,24 @@
 namespace lumaris {
 
 // A value of any type together with that type. What is stored replaces what was there.
+//
+// The contents stand in a place, as an attribute does; structured ones and LOBs are the only part.
 class TOraAnyData final : public TOraObject {
 public:
     using TOraObject::TOraObject;
 
     // The internal data type of what it contains; 0 for NULL.
     uint16_t GetValueType() const;
+    void SetValueType(uint16_t dataType) {
+        if (GetValueType() != dataType) PrepareValue(dataType);
+    }
+    // Drops the contents and makes room: for a LOB, to be filled by way of GetAsOraLob, or an empty
+    // object or collection of the named type. Other types need none.
+    void PrepareValue(uint16_t dataType, std::string_view typeName = {});
 
     TVariant GetAsVariant() override { return Value().AsVariant(); }
     double GetAsFloat() const { return Value().AsFloat(); }
+    int32_t GetAsInteger() const { return Value().AsInt32(); }
     int64_t GetAsLargeInt() const { return Value().AsInteger(); }
     std::string GetAsString() const { return Value().AsText(); }
     TDateTime GetAsDateTime() const { return Value().AsDateTime(); }
@@ -28,6 +37,7 @@ public:
 
     void SetAsVariant(const TVariant& value) override;
     void SetAsFloat(double value);
+    void SetAsInteger(int32_t value);
     void SetAsLargeInt(int64_t value);
     void SetAsString(std::string_view value);
     void SetAsDateTime(TDateTime value);
@@ -35,34 +45,39 @@ public:
     void SetAsInterval(const TOCIInterval& value);
     void SetAsOraObject(TOraObject& value);  // objects, collections, REFs and documents
 
-    void CheckType() override;                    // without a type it is SYS.ANYDATA
     void AllocObject() override { CheckType(); }  // the first value makes the instance
-    void FreeObject() override;
-    bool GetIsNull() const override { return !GetInstance() || TOraObject::GetIsNull(); }
+    bool GetIsNull() const override;
     void SetIsNull(bool) override;  // null either way
     void Assign(TOraObject& source) override;
-    void BeforeBind(const TSvcCtxRef& svcCtx) override;
-    void AfterRun() override { Forget(), OwnNewInstance(); }
 
 protected:
-    // Sends back what was changed in the value object.
-    void WriteChildren() override;
-    void ReadChildren() override { Forget(); }
+    std::string_view TypeName() const override { return "SYS.ANYDATA"; }
+    void CheckKind(const TOraType& type) const override;
+    void DropInstance() override;
+    TOraPlace PartPlace(int32_t, TAccess) const override { return Value(); }
+    bool HasPart(int32_t) const override { return attribute_ != nullptr; }
+    void ClearContents() override { Forget(); }
+    void SendContents() override;
+    void ReadBack() override { Forget(); }
 
 private:
+    using TAttributeRef = std::unique_ptr<TOraAttribute>;
+
+    bool HasInstance() const { return GetInstance() && !OwnPlace(ToRead).IsNull; }
+    void Read() const;
     TOraPlace Value() const;
     template <class T>
     T& ValueAs(const char* what);
+    TAttributeRef Describe(uint16_t typeCode, int32_t size = 0, TRef<TOraType> type = nullptr) const;
     template <class F>
-    void SetPlain(uint16_t typeCode, F&& write);
-    void Store(uint16_t typeCode, void* type, const void* value, size_t size);
-    void Forget();
+    void SetPlain(uint16_t typeCode, uint16_t dataType, F&& write);
+    void Store(const TOraAttribute& attribute, const void* value);
+    void Forget() const;
 
-    // The contents, once they were asked for.
-    mutable std::unique_ptr<TOraAttribute> attribute_;
+    // What it contains, once that was asked for or set.
+    mutable TAttributeRef attribute_;
     mutable void* value_ = nullptr;  // where a number stands, or a handle
     mutable uint8_t buffer_[8] = {};
-    TRef<TSharedObject> object_;
 };
 
 }  // namespace lumaris

@@ -5,14 +5,13 @@
 
 namespace lumaris {
 
-void TOraArray::CheckType() {
-    TOraObject::CheckType();
-    if (!OraType()->IsCollection()) throw EError("Type of object must be Array");
+void TOraArray::CheckKind(const TOraType& type) const {
+    if (!type.IsCollection()) throw EError("Type of object must be Array");
 }
 
-void TOraNestTable::CheckType() {
-    TOraArray::CheckType();
-    if (OraType()->DataType != fdtTable) throw EError("Type of object must be Table");
+void TOraNestTable::CheckKind(const TOraType& type) const {
+    TOraArray::CheckKind(type);
+    if (type.DataType != fdtTable) throw EError("Type of object must be Table");
 }
 
 void* TOraArray::Collection() const {
@@ -39,15 +38,15 @@ int32_t TOraNestTable::GetSize() const {
 void TOraArray::SetSize(int32_t size) {
     const int32_t now = GetSize();
     if (size > now) {
-        if (AppendItem() + 1 < size) Extend(Collection(), *OraType(), size);
+        if (AppendItem() + 1 < size) ExtendCollection(*SvcCtx(), Collection(), *OraType(), size);
         return;
     }
-    if (size < now) FreeChildren();
     Check(API().OCICollTrim(Env(), Err(), now - size, Collection()));
+    Parts().FreeFrom(size);
 }
 
 void TOraArray::Clear() {
-    FreeChildren();
+    Parts().Free();
     Check(API().OCICollTrim(Env(), Err(), GetSize(), Collection()));
 }
 
@@ -70,45 +69,47 @@ int32_t TOraArray::AppendItem() {
                             std::to_string(type)));
     void* collection = Collection();
     int32_t size = GetSize();
-    Extend(collection, *OraType(), size + 1);
+    ExtendCollection(*SvcCtx(), collection, *OraType(), size + 1);
     return size;
 }
 
 void TOraNestTable::DeleteItem(int32_t index) {
-    FreeChildren();
     Check(API().OCITableDelete(Env(), Err(), index, Collection()));
+    Parts().Free(index, IsDirect(*SvcCtx()));
 }
 
 // ---------------------------------------------------------------- elements
 
 TOraPlace TOraArray::Item(int32_t index) const {
     Collection();
-    return StepFrom(OwnPlace(ToRead), *OraType(), StepTo(index), ToRead);
+    return PartPlace(index, ToRead);
 }
 
 TOraPlace TOraArray::ItemToSet(int32_t index) {
     CheckType();
-    return StepFrom(OwnPlace(ToSet), *OraType(), StepTo(index), ToSet);
+    return PartPlace(index, ToSet);
 }
 
 bool TOraArray::GetItemIsNull(int32_t index) const {
     TOraPlace place = Item(index);
-    return place.Slot && place.IsNull;
+    return place.Slot && place.IsNull && !Parts().HasContents(index);
 }
 
 void TOraArray::SetItemIsNull(int32_t index, bool isNull) {
-    TOraPlace place = StepFrom(OwnPlace(isNull ? ToCreate : ToSet), *OraType(), StepTo(index), ToCreate);
-    SetNullAt(place, isNull);
+    CheckType();
+    PartPlace(index, isNull ? ToCreate : ToSet).SetNull(isNull);
+    if (isNull) Parts().Clear(index);
 }
 
 template <class T>
 T& TOraArray::ItemAs(int32_t index, const char* what) {
     const uint16_t type = ItemType();
-    const bool isPlain = !HasLocator(type) && !IsStructuredType(type);
-    auto* child = isPlain ? nullptr : dynamic_cast<T*>(&Child(StepTo(index)));
-    if (!child) throw EConvertError(Format("Cannot convert type to %s", what));
-    StepFrom(OwnPlace(ToSet), *OraType(), StepTo(index), ToCreate);
-    return *child;
+    const bool hasValue = HasLocator(type) || IsStructuredType(type);
+    if (hasValue && index < 0) throw EError(Format("Invalid index: %d", index));
+    if (hasValue) OwnPlace(ToSet).Part(*OraType(), index, ToCreate);
+    auto* part = hasValue ? dynamic_cast<T*>(&Parts().Get(index)) : nullptr;
+    if (!part) throw EConvertError(Format("Cannot convert type to %s", what));
+    return *part;
 }
 template TOraObject& TOraArray::ItemAs(int32_t, const char*);
 template TOraArray& TOraArray::ItemAs(int32_t, const char*);
@@ -118,16 +119,26 @@ TOraRef& TOraArray::GetItemAsRef(int32_t index) { return ItemAs<TOraRef>(index, 
 
 void TOraArray::SetItem(int32_t index, TOraObject& source) { ItemAs<TOraObject>(index, "Object").Assign(source); }
 
+void TOraArray::SetItemAsLob(int32_t index, TOraLob& source) {
+    if (!HasLocator(ItemType())) throw EConvertError("Cannot convert type to Lob");
+    PartPlace(index, ToSet).SetLocator(source.GetOCILobLocator());
+    Parts().Free(index, false);
+}
+
 void TOraArray::Assign(TOraObject& source) {
     auto* other = dynamic_cast<TOraArray*>(&source);
     if (!other) return TOraObject::Assign(source);
     if (other == this) return;
-    const bool isNull = other->GetIsNull();
-    if (!isNull) {
-        FreeChildren();
-        Check(API().OCICollAssign(Env(), Err(), other->Collection(), Collection()));
+    CheckSource(source);
+    if (other->GetIsNull()) return SetIsNull(true);
+    Parts().Free();
+    Check(API().OCICollAssign(Env(), Err(), other->Collection(), Collection()));
+    SetIsNull(false);
+    // A client library doesn't copy the nested tables inside of elements.
+    if (!IsDirect(*SvcCtx()) && IsStructuredType(ItemType()) && ItemType() != fdtReference) {
+        for (int32_t i = 0; i < GetSize(); ++i) CopyPart(*other, i);
     }
-    SetIsNull(isNull);
+    CopyContents(source);
 }
 
 }  // namespace lumaris

@@ -13,7 +13,6 @@ class TOraArray : public TOraObject {
 public:
     using TOraObject::TOraObject;
 
-    void CheckType() override;
     void Assign(TOraObject& source) override;
 
     virtual int32_t GetSize() const;
@@ -31,7 +30,7 @@ public:
     bool GetItemIsNull(int32_t index) const;  // false when there is none
     void SetItemIsNull(int32_t index, bool isNull);
     double GetItemAsFloat(int32_t index) const { return Item(index).AsFloat(); }
-    int32_t GetItemAsInteger(int32_t index) const { return int32_t(Item(index).AsInteger()); }
+    int32_t GetItemAsInteger(int32_t index) const { return Item(index).AsInt32(); }
     int64_t GetItemAsLargeInt(int32_t index) const { return Item(index).AsInteger(); }
     TDateTime GetItemAsDateTime(int32_t index) const { return Item(index).AsDateTime(); }
     std::string GetItemAsString(int32_t index) const { return Item(index).AsText(); }
@@ -45,28 +44,32 @@ public:
     void SetItemAsTimeStamp(int32_t index, const TOCIDateTime& value) { ItemToSet(index).SetTimeStamp(value); }
     void SetItemAsInterval(int32_t index, const TOCIInterval& value) { ItemToSet(index).SetInterval(value); }
 
-    // The same object each time, until the collection gets smaller.
+    // The same object each time, as long as the element is there.
     TOraObject& GetItemAsObject(int32_t index) { return ItemAs<TOraObject>(index, "Object"); }
     TOraRef& GetItemAsRef(int32_t index);
     TOraArray& GetItemAsArray(int32_t index) { return ItemAs<TOraArray>(index, "Array"); }
     TOraLob& GetItemAsLob(int32_t index) { return ItemAs<TOraLob>(index, "Lob"); }
     // The element becomes a copy.
     void SetItem(int32_t index, TOraObject& source);
+    // The element becomes the same value on the server.
+    void SetItemAsLob(int32_t index, TOraLob& source);
 
 protected:
+    void CheckKind(const TOraType& type) const override;
     template <class T>
     T& ItemAs(int32_t index, const char* what);
     void* Collection() const;
-    TAttributeStep StepTo(int32_t index) const { return {&OraType()->Attribute(0), index}; }
 };
 
 class TOraNestTable final : public TOraArray {
 public:
     using TOraArray::TOraArray;
 
-    void CheckType() override;
     int32_t GetSize() const override;
-    void DeleteItem(int32_t index);  // those behind it move up
+    void DeleteItem(int32_t index);  // those behind it move up; with a client library it leaves a gap
+
+protected:
+    void CheckKind(const TOraType& type) const override;
 };
 
 }  // namespace lumaris

@@ -1,11 +1,11 @@
 // Values of Oracle's object types.
 #pragma once
 
-#include <map>
+#include <span>
 
-#include "oracle/Lob.h"
 #include "oracle/ObjectValue.h"
-#include "oracle/objects/Place.h"
+#include "oracle/objects/Instance.h"
+#include "oracle/objects/Parts.h"
 
 namespace lumaris {
 
@@ -13,7 +13,7 @@ class TOraArray;
 class TOraRef;
 
 // An object, with its attributes by path: ADDRESS.STREET, PHONES[2], PHONES[0].NUMBER. Names
-// match without regard to case.
+// match without regard to case. A path leads on through a REF, to the object behind it.
 //
 // Reading changes nothing. Writing makes what is missing on the way: the instance, elements up to
 // the index, and everything around the attribute is not null afterwards.
@@ -25,23 +25,24 @@ class TOraObject : public TOraObjectValue {
 public:
     explicit TOraObject(TSvcCtxRef svcCtx = nullptr, TRef<TOraType> type = nullptr);
 
-    // The service context, for a value that was made without one or outlived its session.
+    // Another session or type drops the instance. A value can be made without either.
     void SetSvcCtx(TSvcCtxRef svcCtx);
     const TSvcCtxRef& SvcCtx() const { return svcCtx_; }
-    void SetObjectType(TRef<TObjectType> type) override;  // drops the instance
+    void SetObjectType(TRef<TObjectType> type) override;
     TOraType* OraType() const { return static_cast<TOraType*>(ObjectType().Get()); }
 
     bool AutoCreate = true;     // a missing instance is made when it is needed
     bool TrimFixedChar = true;  // CHAR attributes come as they are, and not filled up with blanks
 
     // Raise what is missing: "Type of object must be defined", "OCISvcCtx is not defined",
-    // "Object is not allocated".
-    virtual void CheckType();
+    // "Object is not allocated". The type of an earlier session is looked up in this one, and
+    // that of a document or ANYDATA is found by its name. What the value holds stays.
+    void CheckType();
     void CheckAlloc();
 
     virtual void AllocObject();  // NULL until an attribute is set
     void AllocObject(std::string_view typeName);
-    virtual void FreeObject();
+    virtual void FreeObject() { DropInstance(); }
     void Disconnect() override;
     void* GetInstance() const;
     // Looks at an instance that somebody else owns.
@@ -50,12 +51,13 @@ public:
     bool GetIsNull() const override;
     void SetIsNull(bool isNull) override;
 
-    // Becomes a copy. A source without an instance changes nothing.
+    // Becomes a copy, also of what wasn't sent yet. A source without an instance changes nothing;
+    // one that is neither of the same type nor of a subtype raises EError.
     virtual void Assign(TOraObject& source);
 
     // --- Objects that stand in tables of their own, by way of the object cache of a client
     // library. Direct sessions raise "OCI function is not linked".
-    void MarkCached() { isCached_ = true; }  // it belongs to the cache, which alone changes it
+    void MarkCached() { instance_.MarkCached(); }  // it belongs to the cache, which alone changes it
     void Lock() { CallCache(&TOciTable::OCIObjectLock); }
     void Flush() { CallCache(&TOciTable::OCIObjectFlush); }
     void Refresh() { CallCache(&TOciTable::OCIObjectRefresh); }
@@ -75,10 +77,10 @@ public:
     bool GetAttrIsNull(std::string_view path) override;
     void SetAttrIsNull(std::string_view path, bool isNull);
     double GetAttrAsFloat(std::string_view path) const { return Attribute(path).AsFloat(); }
-    int32_t GetAttrAsInteger(std::string_view path) const;
+    int32_t GetAttrAsInteger(std::string_view path) const { return Attribute(path).AsInt32(); }
     int64_t GetAttrAsLargeInt(std::string_view path) const { return Attribute(path).AsInteger(); }
     TDateTime GetAttrAsDateTime(std::string_view path) const { return Attribute(path).AsDateTime(); }
-    std::string GetAttrAsString(std::string_view path) const;
+    std::string GetAttrAsString(std::string_view path) const { return Attribute(path).AsText(!TrimFixedChar); }
     TOCIDateTime GetAttrAsTimeStamp(std::string_view path) const { return Attribute(path).AsTimeStamp(); }
     TOCIInterval GetAttrAsInterval(std::string_view path) const { return Attribute(path).AsInterval(); }
     void SetAttrAsFloat(std::string_view path, double value) { AttributeToSet(path).SetFloat(value); }
@@ -105,50 +107,46 @@ public:
     void SetAttributeValue(std::string_view path, const uint8_t* source, uint16_t length) override;
     void TakeInstance(void* instance) override;
     void BeforeBind(const TSvcCtxRef& svcCtx) override;
-    void** GetInstancePtr() override { return &instance_; }
+    void** GetInstancePtr() override { return instance_.Cell(); }
     void** GetIndicatorPtr() override;
     void AfterRun() override;
 
-    // The child of an attribute (from 0) or element; made on first use.
-    TSharedObject& Child(TAttributeStep step);
-
 protected:
-    ~TOraObject() override;
+    friend class TOraParts;
 
-    enum TAccess { ToRead, ToCreate, ToSet };
-    // Where the value itself stands, what its attributes hang on, and one of those or an element.
+    ~TOraObject() override = default;
+
+    // For CheckType: the name of the type that any value of the class has, and whether a type fits.
+    virtual std::string_view TypeName() const { return {}; }
+    virtual void CheckKind(const TOraType&) const {}
+
+    // The handle goes, with all that looks at it. What isn't part of the instance stays.
+    virtual void DropInstance();
+    bool IsPart() const { return owner_; }
+
+    // Where the value itself stands, what its attributes hang on, and one of its parts.
     TOraPlace OwnPlace(TAccess access) const;
     virtual TOraPlace AttributesPlace(TAccess access) const { return OwnPlace(access); }
-    TOraPlace StepFrom(const TOraPlace& place, const TOraType& type, TAttributeStep step, TAccess access) const;
-    // Adds null elements until there are `count`.
-    void Extend(void* collection, const TOraType& type, int32_t count) const;
+    virtual TOraPlace PartPlace(int32_t index, TAccess access) const;
+    virtual bool HasPart(int32_t index) const;
+    TOraParts& Parts() const { return parts_; }
 
-    bool IsChild() const { return owner_; }
-    void* NewInstance(const TOraType& type, uint16_t typeCode = 0) const;
-    void FreeInstance(void* instance) const noexcept;
-    virtual void* CachedInstance() const { return GetInstance(); }
-    void SetNullAt(const TOraPlace& place, bool isNull) const;
-    void FreeChildren() noexcept;
-    // Of a value whose handle a run may have set.
-    void OwnNewInstance() {
-        if (instance_ && instance_ != bound_) ownsInstance_ = true;
-    }
-    // Sends the contents of LOBs and documents ahead, and reads LOBs back.
-    virtual void WriteChildren();
-    virtual void ReadChildren();
+    // Contents that were set in parts, and wait to be sent; see TOraParts.
+    virtual bool HasContents() const { return parts_.HaveContents(); }
+    virtual void ClearContents() { parts_.Clear(); }
+    virtual void CopyContents(const TOraObject& source) { parts_.Copy(source.parts_); }
+    virtual void SendContents() { parts_.Send(); }
+    virtual void ReadBack() { parts_.ReadBack(); }
 
-    // A LOB value for the locator that stands in a place, and back.
-    TRef<TOraLob> NewLob(const TOraPlace& place) const;
-    void StoreLocator(TOraLob& lob, const TOraPlace& place) const;
+    void CheckSource(TOraObject& source);  // of a copy
+    void CopyPart(const TOraObject& source, int32_t index);
 
     void Check(int32_t status) const { svcCtx_->Check(status); }
     const TOciTable& API() const { return svcCtx_->API; }
     void* Env() const { return svcCtx_->EnvHandle(); }
     void* Err() const { return svcCtx_->ErrorHandle(); }
 
-    void* instance_ = nullptr;
-    bool ownsInstance_ = false;
-    void* bound_ = nullptr;  // the handle that went into the last run
+    mutable TInstance instance_;  // of a part: only while it is bound
 
 private:
     void* InstanceInCache(bool mayBeCached);
@@ -162,18 +160,20 @@ private:
         Check((API().*entry)(Env(), Err(), instance, &answer));
         return answer == 1;
     }
-    TOraPlace Walk(const TAttributePath& path, TAccess access) const;
+
+    using TSteps = std::span<const TAttributeStep>;
+    TOraPlace Walk(TSteps path, TAccess access) const;
+    // The value that the last step of a path starts from; null when nobody has asked for it yet and
+    // `make` is off.
+    TOraObject* Around(TSteps path, bool make) const;
     template <class T>
-    T& ChildAs(std::string_view path, const char* what);
-    TRef<TSharedObject> NewChild(TAttributeStep step) const;
-    TAttributeStep StepOf(int32_t child) const;
+    T& PartAs(std::string_view path, const char* what);
 
     TSvcCtxRef svcCtx_;
-    void* indicator_ = nullptr;
-    bool isCached_ = false;
-    const TOraObject* owner_ = nullptr;  // of a child; it forgets the owner when that goes
-    TAttributeStep step_;
-    std::map<int32_t, TRef<TSharedObject>> children_;  // by attribute or element, from 0
+    void* indicators_ = nullptr;         // while it is bound
+    const TOraObject* owner_ = nullptr;  // of a part; it forgets the owner when that goes
+    int32_t index_ = 0;
+    mutable TOraParts parts_{*this};
 };
 
 // A value of one of the object data types: fdtObject, fdtReference...

@@ -65,12 +65,17 @@ public:
 
     void Read(TOraType& type) const {
         type.TypeCode = uint16_t(Get(type_, AttrTypeCode));
-        type.IsFinal = Get(type_, AttrIsFinalType);
+        type.IsFinal = !isRelease9_ || Get(type_, AttrIsFinalType);
         if (type.TypeCode == tcObject || type.TypeCode == tcOpaque) {
-            const bool isOpaque = type.TypeCode == tcOpaque;
-            type.DataType = isOpaque && type.Name == "SYS.XMLTYPE"   ? uint16_t(fdtXML)
-                            : isOpaque && type.Name == "SYS.ANYDATA" ? uint16_t(fdtAnyData)
-                                                                     : uint16_t(fdtObject);
+            const bool isKnown = type.TypeCode == tcOpaque && svcCtx_->Home.Has(9200);
+            auto isNamed = [&](const char* name) {
+                return isKnown &&
+                       (type.Name == std::string("SYS.") + name || type.Name == std::string("PUBLIC.") + name);
+            };
+            type.DataType = isNamed("XMLTYPE")   ? uint16_t(fdtXML)
+                            : isNamed("ANYDATA") ? uint16_t(fdtAnyData)
+                                                 : uint16_t(fdtObject);
+            type.Supertype = Supertype();
             ReadAttributes(type);
         } else if (type.TypeCode == tcCollection) {
             constexpr uint32_t varray = 247;
@@ -95,10 +100,16 @@ private:
         return owner.empty() ? own : info.QuoteIfNeed(owner) + "." + own;
     }
 
+    std::string Supertype() const {
+        if (!isRelease9_ || svcCtx_->GetTextAttr(type_, DescriptorParam, AttrSupertypeName).empty()) return {};
+        return FullName(type_, AttrSupertypeSchema, AttrSupertypeName);
+    }
+
     // How many attributes each type above has: where they end, a client library begins anew.
     std::vector<uint32_t> SupertypeCounts() const {
-        if (IsDirect(*svcCtx_) || svcCtx_->GetTextAttr(type_, DescriptorParam, AttrSupertypeName).empty()) return {};
-        TTypeReader parent(svcCtx_, FindDescriptor(*svcCtx_, FullName(type_, AttrSupertypeSchema, AttrSupertypeName)));
+        const std::string name = Supertype();
+        if (IsDirect(*svcCtx_) || name.empty()) return {};
+        TTypeReader parent(svcCtx_, FindDescriptor(*svcCtx_, name));
         std::vector<uint32_t> counts = parent.SupertypeCounts();
         counts.push_back(parent.Get(parent.type_, AttrNumTypeAttrs));
         return counts;
@@ -145,10 +156,10 @@ private:
             case 96:
             case 286:
             case 287:
-                if (auto characters = int32_t(Get(param, AttrCharSize))) size = characters;
+                if (auto characters = isRelease9_ ? int32_t(Get(param, AttrCharSize)) : 0) size = characters;
                 [[fallthrough]];
             case TypeClob:
-            case 288: isNational = Get(param, AttrCharsetForm) == 2; break;
+            case 288: isNational = isRelease9_ && Get(param, AttrCharsetForm) == 2; break;
             case 2:
             case 7:
                 precision = int32_t(Get(param, AttrPrecision));
@@ -175,6 +186,7 @@ private:
     const TSvcCtxRef& svcCtx_;
     TOCIHandle describe_;
     void* type_;
+    const bool isRelease9_ = svcCtx_->Home.Has(9000);  // clients before that know fewer attributes
 };
 
 TOraType::TOraType() = default;
@@ -213,6 +225,10 @@ TRef<TOraType> TOraType::Get(const TSvcCtxRef& svcCtx, void* descriptor) {
     return type;
 }
 
+bool TOraType::IsA(const TOraType& other) const {
+    return Name == other.Name || (!Supertype.empty() && svcCtx_ && Get(svcCtx_, Supertype)->IsA(other));
+}
+
 TRef<TOraType> TOraType::Reattach(const TSvcCtxRef& svcCtx, TRef<TOraType> type) {
     return type->SvcCtx() == svcCtx.get() ? type : Get(svcCtx, type->Name);
 }
@@ -244,6 +260,10 @@ void TOraType::SetAttributeType(const TSvcCtxRef& svcCtx, TOraAttribute& a, uint
         a.DataSize = dataSize;
         a.SubDataType = subType;
     };
+    auto setRelease9 = [&](uint16_t dataType, int32_t recordSize) {
+        if (!svcCtx->Home.Has(9000)) throw EError("Data type is not supported");
+        set(dataType, recordSize, 8);
+    };
     switch (typeCode) {
         case 1:
         case 9:
@@ -259,6 +279,7 @@ void TOraType::SetAttributeType(const TSvcCtxRef& svcCtx, TOraAttribute& a, uint
             return set(dataType, wide ? 2 * a.Length + 2 : a.Length + 1, 8, isNational ? nationalType : dataType);
         }
         case 95:
+            size *= 2;  // as text it is hexadecimal
             a.Length = uint16_t(size);
             return set(wide ? fdtWideString : fdtString, wide ? 2 * size + 2 : size + 1, 8, fdtVarBytes);
         case 2:
@@ -280,11 +301,11 @@ void TOraType::SetAttributeType(const TSvcCtxRef& svcCtx, TOraAttribute& a, uint
         case 113: return set(fdtOraBlob, 8, 8);
         case 114: return set(fdtBFile, 8, 8);
         case 115: return set(fdtCFile, 8, 8);
-        case 187: return set(fdtTimeStamp, 13, 8);
-        case 188: return set(fdtTimeStampTZ, 15, 8);
-        case 232: return set(fdtTimeStampLTZ, 13, 8);
-        case 189: return set(fdtIntervalYM, 5, 8);
-        case 190: return set(fdtIntervalDS, 11, 8);
+        case 187: return setRelease9(fdtTimeStamp, 13);
+        case 188: return setRelease9(fdtTimeStampTZ, 15);
+        case 232: return setRelease9(fdtTimeStampLTZ, 13);
+        case 189: return setRelease9(fdtIntervalYM, 5);
+        case 190: return setRelease9(fdtIntervalDS, 11);
         case tcObject: return set(fdtObject, 8, 8);
         case tcReference: return set(fdtReference, 8, 8);
         case tcOpaque:

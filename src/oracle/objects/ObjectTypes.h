@@ -41,7 +41,11 @@ public:
     // to be kept, their attributes.
     static void ClearTypes(const TOCISvcCtx& svcCtx, bool keep);
 
-    std::string Name;  // SCHEMA.NAME, quoted where it needs to be
+    // Whether its values are also values of another type: the same one, or one that it is under.
+    bool IsA(const TOraType& other) const;
+
+    std::string Name;       // SCHEMA.NAME, quoted where it needs to be
+    std::string Supertype;  // the same; "" when there is none
     uint16_t TypeCode = 0;
     bool IsFinal = true;
     int32_t DataSize = 0;       // of an instance's attributes,

@@ -22,12 +22,35 @@ constexpr size_t DateSize = 7;
 
 }  // namespace
 
+uint32_t DescriptorTypeOf(uint16_t dataType) {
+    switch (dataType) {
+        case fdtTimeStamp: return oci::DescriptorTimeStamp;
+        case fdtTimeStampTZ: return oci::DescriptorTimeStampTZ;
+        case fdtTimeStampLTZ: return oci::DescriptorTimeStampLTZ;
+        case fdtIntervalYM: return oci::DescriptorIntervalYM;
+        case fdtIntervalDS: return oci::DescriptorIntervalDS;
+        default: break;
+    }
+    if (IsFileType(dataType)) return oci::DescriptorFile;
+    return IsLobType(dataType) ? uint32_t(oci::DescriptorLob) : 0;
+}
+
 void TOraPlace::Need(bool fits, const char* what) const {
     if (!fits) throw EConvertError(Format("Cannot convert type to %s", what));
 }
 
 void TOraPlace::NeedSlot() const {
     if (!Slot) throw EError("Object is not allocated");
+}
+
+void* TOraPlace::Descriptor() const {
+    if (!Handle()) {
+        void* descriptor = nullptr;
+        SvcCtx->Check(
+            SvcCtx->API.OCIDescriptorAlloc(SvcCtx->EnvHandle(), &descriptor, DescriptorTypeOf(Type()), 0, nullptr));
+        Store<void*>(Slot, descriptor);
+    }
+    return Handle();
 }
 
 // ---------------------------------------------------------------- reading
@@ -49,6 +72,12 @@ int64_t TOraPlace::AsInteger() const {
     if (!(value >= -0x1p63 && value < 0x1p63))
         throw EConvertError("ORA-01455: converting column overflows integer datatype");
     return int64_t(value);
+}
+
+int32_t TOraPlace::AsInt32() const {
+    const int64_t value = AsInteger();
+    if (value != int32_t(value)) throw EConvertError("ORA-01455: converting column overflows integer datatype");
+    return int32_t(value);
 }
 
 TBcd TOraPlace::AsNumber() const {
@@ -91,7 +120,7 @@ TBytes TOraPlace::AsBytes() const {
     return {bytes, bytes + size};
 }
 
-std::string TOraPlace::AsText() const {
+std::string TOraPlace::AsText(bool fillFixed) const {
     if (IsNull || !Slot) return "";
     if (Type() == fdtIntervalYM || Type() == fdtIntervalDS) {
         TOCIInterval value = AsInterval();
@@ -99,7 +128,12 @@ std::string TOraPlace::AsText() const {
     }
     TBytes bytes = AsBytes();
     if (IsRaw()) return ToHex(bytes.data(), bytes.size());
-    return TextFromOCI(bytes.data(), bytes.size(), SvcCtx->Environment->Unicode);
+    std::string text = TextFromOCI(bytes.data(), bytes.size(), SvcCtx->Environment->Unicode);
+    if (fillFixed && Attribute->Fixed) {
+        const size_t length = Utf8ToUtf16(text).size();
+        if (length < Attribute->Length) text.append(Attribute->Length - length, ' ');
+    }
+    return text;
 }
 
 TOCIDateTime TOraPlace::AsTimeStamp() const {
@@ -246,9 +280,9 @@ void TOraPlace::SetTimeStamp(const TOCIDateTime& value) const {
         zone = Format("%s%d:%d", zoneHour < 0 || zoneMinute < 0 ? "-" : "+", std::abs(zoneHour), std::abs(zoneMinute));
     }
     TOCIText text(zone, SvcCtx->Environment->Unicode);
-    SvcCtx->Check(SvcCtx->API.OCIDateTimeConstruct(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), Handle(), int16_t(year),
-                                                   uint8_t(month), uint8_t(day), uint8_t(hour), uint8_t(minute),
-                                                   uint8_t(second), nanoseconds, text.Data(), text.Size()));
+    SvcCtx->Check(SvcCtx->API.OCIDateTimeConstruct(
+        SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), Descriptor(), int16_t(year), uint8_t(month), uint8_t(day),
+        uint8_t(hour), uint8_t(minute), uint8_t(second), nanoseconds, text.Data(), text.Size()));
     Finish();
 }
 
@@ -261,17 +295,25 @@ void TOraPlace::SetInterval(const TOCIInterval& value) const {
     if (months) {
         int32_t year, month;
         value.GetYearMonth(year, month);
-        SvcCtx->Check(api.OCIIntervalSetYearMonth(env, err, year, month, Handle()));
+        SvcCtx->Check(api.OCIIntervalSetYearMonth(env, err, year, month, Descriptor()));
     } else {
         int32_t day, hour, minute, second, nanoseconds;
         value.GetDaySecond(day, hour, minute, second, nanoseconds);
-        SvcCtx->Check(api.OCIIntervalSetDaySecond(env, err, day, hour, minute, second, nanoseconds, Handle()));
+        SvcCtx->Check(api.OCIIntervalSetDaySecond(env, err, day, hour, minute, second, nanoseconds, Descriptor()));
     }
+    Finish();
+}
+
+void TOraPlace::SetLocator(void* locator) const {
+    NeedSlot();
+    void* own = Descriptor();
+    SvcCtx->Check(SvcCtx->API.OCILobAssign(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), locator, &own));
     Finish();
 }
 
 void TOraPlace::CopyFrom(const TOraPlace& source) const {
     NeedSlot();
+    if (HasLocator(Type())) return SetLocator(source.Handle());
     if (IsText()) return AssignString(source.AsBytes());
     if (Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ) return SetTimeStamp(source.AsTimeStamp());
     if (Type() == fdtIntervalYM || Type() == fdtIntervalDS) return SetInterval(source.AsInterval());

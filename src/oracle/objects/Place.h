@@ -12,6 +12,13 @@ namespace lumaris {
 // The value is a locator, its contents are on the server.
 constexpr bool HasLocator(uint16_t type) { return IsLobType(type) || IsFileType(type); }
 
+// Of the descriptor that holds a date-time, an interval or a locator; 0 for values that have none.
+uint32_t DescriptorTypeOf(uint16_t dataType);
+
+// What a look at a place may change: nothing; make what is missing on the way, as NULL; or make
+// it all not null as well.
+enum TAccess : uint8_t { ToRead, ToCreate, ToSet };
+
 // Numbers, dates, texts and the rest convert as far as their kinds allow; the others raise
 // EConvertError "Cannot convert type to ...". A NULL reads as 0, "" or an empty value.
 //
@@ -27,17 +34,24 @@ struct TOraPlace {
     void* Collection = nullptr;  // of an element
     int32_t Index = 0;
 
+    // The value of its own whose handle stands in the cell.
+    static TOraPlace OfInstance(const TOCISvcCtx& svcCtx, void** cell);
+    // An attribute or element of the structured value here, which is of the type; from 0.
+    TOraPlace Part(const TOraType& type, int32_t index, TAccess access) const;
+
+    // Of a structured value: puts a new one, which is NULL, where there is none.
+    void MakeInstance(const TOraType& type) const;
+
     void* Handle() const { return Slot && !IsEmbedded ? Load<void*>(Slot) : nullptr; }
-    void SetNull(bool isNull) const {
-        if (Indicator) Store<int16_t>(Indicator, isNull ? -1 : 0);
-    }
+    void SetNull(bool isNull) const;
 
     double AsFloat() const;
     int64_t AsInteger() const;  // toward zero; ORA-01455 when it doesn't fit
+    int32_t AsInt32() const;    // the same
     TBcd AsNumber() const;      // all digits
     TDateTime AsDateTime() const;
-    std::string AsText() const;
-    TBytes AsBytes() const;  // of a RAW, or of a text
+    std::string AsText(bool fillFixed = false) const;  // a RAW in hexadecimal; CHARs with their blanks
+    TBytes AsBytes() const;                            // of a RAW, or of a text
     TOCIDateTime AsTimeStamp() const;
     TOCIInterval AsInterval() const;
     // By the kind of the value; structured values and LOBs raise EConvertError.
@@ -52,11 +66,17 @@ struct TOraPlace {
     void SetBytes(TByteView value) const;
     void SetTimeStamp(const TOCIDateTime& value) const;
     void SetInterval(const TOCIInterval& value) const;
-    void CopyFrom(const TOraPlace& source) const;  // of the same kind, and not null
+    // Takes the locator of a LOB or file, which stays its owner's.
+    void SetLocator(void* locator) const;
+    // REQUIRES: a source of the same kind that isn't null, and has no structure.
+    void CopyFrom(const TOraPlace& source) const;
 
     bool IsRaw() const { return Attribute && Attribute->TypeCode == 95; }
 
 private:
+    TOraPlace Element(const TOraType& type, int32_t index, TAccess access) const;
+    TOraPlace AttributeOf(const TOraType& type, size_t index, TAccess access) const;
+    void* Descriptor() const;  // of a date-time or interval, or of a LOB; made when it is missing
     uint16_t Type() const { return Attribute ? Attribute->DataType : uint16_t(fdtUnknown); }
     bool IsText() const { return Type() == fdtString || Type() == fdtWideString; }
     void Need(bool fits, const char* what) const;
@@ -66,5 +86,8 @@ private:
     void AssignString(TByteView bytes) const;
     void Finish() const;  // of every setter
 };
+
+// Adds null elements until there are `count`.
+void ExtendCollection(const TOCISvcCtx& svcCtx, void* collection, const TOraType& type, int32_t count);
 
 }  // namespace lumaris

@@ -40,13 +40,18 @@ private:
 };
 
 // The object behind a REF as the only record: the field "REF" and one for each attribute. There is
-// none for NULL. An update goes to the table that the object stands in, by way of a client library.
+// none for NULL, and there are never others. An update goes to the table that the object stands in, by way of a client
+// library.
 class TRefData final : public TMemData {
 public:
     TRefData();
     ~TRefData() override { CloseAtEnd(); }
 
     void SetRef(TRef<TOraRef> ref) { ref_ = std::move(ref); }
+
+    void AppendRecord(uint8_t*) override {}
+    void InsertRecord(uint8_t*) override {}
+    void DeleteRecord() override {}
 
 protected:
     void InternalPrepare() override;

@@ -3,7 +3,7 @@
 namespace lumaris {
 
 void TOraRef::Unpin() {
-    FreeChildren();
+    Parts().Free();
     target_ = nullptr;
     isInvalid_ = false;
 }
@@ -12,36 +12,40 @@ void TOraRef::SetOCIRef(void* ref) {
     if (ref != GetOCIRef()) AttachInstance(ref);
 }
 
-void TOraRef::FreeObject() {
+void TOraRef::DropInstance() {
     Unpin();
-    TOraObject::FreeObject();
+    TOraObject::DropInstance();
 }
 
 void TOraRef::AllocObject() {
     CheckType();
-    if (IsChild() || instance_) return;
-    instance_ = NewInstance(*OraType(), tcReference);
-    ownsInstance_ = true;
+    if (!IsPart() && !instance_) instance_.Own(SvcCtx(), NewInstance(*SvcCtx(), *OraType(), tcReference));
 }
 
 bool TOraRef::GetIsNull() const {
     void* ref = isInvalid_ ? nullptr : GetOCIRef();
     if (!ref || API().OCIRefIsNull(Env(), ref)) return true;
-    return IsChild() && OwnPlace(ToRead).IsNull;
+    return IsPart() && OwnPlace(ToRead).IsNull;
 }
 
 void TOraRef::SetIsNull(bool isNull) {
     if (!isNull || !GetOCIRef()) return;
     Unpin();
-    if (IsChild()) return SetNullAt(OwnPlace(ToRead), true);
+    if (IsPart()) return OwnPlace(ToRead).SetNull(true);
     FreeObject();
 }
 
 void TOraRef::BeforeBind(const TSvcCtxRef& svcCtx) {
     if (!SvcCtx()) SetSvcCtx(svcCtx);
     CheckType();
-    if (IsChild()) instance_ = GetOCIRef();
-    bound_ = instance_;
+    if (IsPart()) instance_.Borrow(GetOCIRef());
+    instance_.Bind(SvcCtx());
+}
+
+// The REFs of a client library have none besides that of the parameter.
+void** TOraRef::GetIndicatorPtr() {
+    static void* none = nullptr;
+    return IsDirect(*SvcCtx()) ? TOraObject::GetIndicatorPtr() : &none;
 }
 
 void TOraRef::Pin() {
@@ -60,21 +64,14 @@ void TOraRef::Pin() {
 TOraPlace TOraRef::AttributesPlace(TAccess) const {
     auto* self = const_cast<TOraRef*>(this);
     if (!target_ && !GetIsNull()) self->Pin();
-    TOraPlace place;
-    place.SvcCtx = SvcCtx().get();
-    if (!target_) return place;
-    void* indicators = nullptr;
-    Check(API().OCIObjectGetInd(Env(), Err(), target_, &indicators));
-    place.Slot = reinterpret_cast<uint8_t*>(&self->target_);
-    place.Indicator = static_cast<int16_t*>(indicators);
-    place.IsNull = Load<int16_t>(indicators) != 0;
-    return place;
+    return TOraPlace::OfInstance(*SvcCtx(), &self->target_);
 }
 
 void TOraRef::Assign(TOraObject& source) {
     auto* ref = dynamic_cast<TOraRef*>(&source);
     if (!ref) return TOraObject::Assign(source);
     if (ref == this) return;
+    CheckSource(source);
     if (ref->GetIsNull()) return SetIsNull(true);
     Unpin();
     if (!IsDirect(*SvcCtx())) {

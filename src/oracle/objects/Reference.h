@@ -19,18 +19,21 @@ public:
     std::string GetAsHex() const;  // client libraries only; "" for NULL
 
     void AllocObject() override;  // a REF that leads nowhere
-    void FreeObject() override;
     bool GetIsNull() const override;
     void SetIsNull(bool isNull) override;  // only true has an effect
     void Assign(TOraObject& source) override;
     void BeforeBind(const TSvcCtxRef& svcCtx) override;
-    void AfterRun() override { Unpin(), OwnNewInstance(); }
+    void** GetIndicatorPtr() override;
 
 protected:
+    void DropInstance() override;
     TOraPlace AttributesPlace(TAccess access) const override;
-    void WriteChildren() override {}
-    void ReadChildren() override { Unpin(); }
-    void* CachedInstance() const override { return target_; }
+    // What is set in the object behind it is not a part of the REF.
+    bool HasContents() const override { return false; }
+    void ClearContents() override {}
+    void CopyContents(const TOraObject&) override {}
+    void SendContents() override {}
+    void ReadBack() override { Unpin(); }
 
 private:
     void Unpin();

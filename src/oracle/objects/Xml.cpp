@@ -1,5 +1,9 @@
 #include "oracle/objects/Xml.h"
 
+#include <istream>
+#include <iterator>
+#include <ostream>
+
 namespace lumaris {
 
 using namespace oci;
@@ -11,10 +15,8 @@ constexpr size_t LongestText = 4000;  // bytes; longer documents travel as CLOBs
 
 }  // namespace
 
-void TOraXML::CheckType() {
-    if (!OraType() && SvcCtx()) SetObjectType(TOraType::Get(SvcCtx(), "SYS.XMLTYPE"));
-    TOraObject::CheckType();
-    if (OraType()->DataType != fdtXML) throw EError("Type of object must be XML");
+void TOraXML::CheckKind(const TOraType& type) const {
+    if (type.DataType != fdtXML) throw EError("Type of object must be XML");
 }
 
 // ---------------------------------------------------------------- blocks
@@ -65,7 +67,7 @@ std::string TOraXML::GetAsString() {
 }
 
 void TOraXML::SetAsString(std::string_view text) {
-    if (!IsChild()) FreeObject();
+    if (!IsPart()) FreeObject();
     text_ = text;
     state_ = Set;
 }
@@ -79,13 +81,27 @@ bool TOraXML::GetIsNull() const { return state_ == Unread ? TOraObject::GetIsNul
 
 void TOraXML::SetIsNull(bool) {
     SetAsString({});
-    if (IsChild()) SetNullAt(OwnPlace(ToRead), true);
+    if (IsPart()) OwnPlace(ToRead).SetNull(true);
 }
 
 void TOraXML::Assign(TOraObject& source) {
     auto* document = dynamic_cast<TOraXML*>(&source);
     if (!document) throw EError("Type of object must be XML");
     if (document != this) SetAsString(document->GetAsString());
+}
+
+void TOraXML::CopyContents(const TOraObject& source) {
+    const auto& document = static_cast<const TOraXML&>(source);
+    if (document.state_ == Set) SetAsString(document.text_);
+}
+
+void TOraXML::LoadFromStream(std::istream& stream) {
+    SetAsString(std::string(std::istreambuf_iterator<char>(stream), {}));
+    if (stream.bad()) throw EError("Cannot read the document");
+}
+
+void TOraXML::SaveToStream(std::ostream& stream) {
+    if (!(stream << GetAsString())) throw EError("Cannot write the document");
 }
 
 void TOraXML::TakeInstance(void* instance) {
@@ -154,14 +170,14 @@ void* TOraXML::BuildInstance() {
         RunBlock("DECLARE VAL VARCHAR2(4000) := :1; BEGIN :2 := XMLTYPE(TO_CLOB(VAL)); END;",
                  {TypeChar, text.Data(), text.Size()}, {TypeObject, &instance});
     } else if (isShort) {
-        void* string = nullptr;
+        TInstance string;
+        void* handle = nullptr;
         Check(API().OCIObjectNew(Env(), Err(), SvcCtx()->Handle(), tcString, nullptr, nullptr, DurationSession, true,
-                                 &string));
-        auto free = [this](void* s) { FreeInstance(s); };
-        std::unique_ptr<void, decltype(free)> owner(string, free);
-        Check(API().OCIStringAssignText(Env(), Err(), text.Data(), text.Size(), &string));
-        Check(
-            API().OCIXMLTypeCreateFromSrc(SvcCtx()->Handle(), Err(), DurationSession, FromText, string, 0, &instance));
+                                 &handle));
+        string.Own(SvcCtx(), handle);
+        Check(API().OCIStringAssignText(Env(), Err(), text.Data(), text.Size(), string.Cell()));
+        Check(API().OCIXMLTypeCreateFromSrc(SvcCtx()->Handle(), Err(), DurationSession, FromText, string.Get(), 0,
+                                            &instance));
     } else {
         auto clob = MakeRef<TOraLob>(SvcCtx(), ltClob, unicode);
         clob->CreateTemporary();
@@ -186,24 +202,24 @@ void* TOraXML::BuildFromClob(TOraLob& clob) {
 
 void TOraXML::AllocObject() {
     CheckType();
-    if (IsChild() || instance_) return;
-    instance_ = BuildInstance();
-    ownsInstance_ = true;
-    state_ = Read;
+    if (IsPart()) {
+        OwnPlace(ToCreate);
+    } else if (!instance_) {
+        instance_.Own(SvcCtx(), BuildInstance());
+        state_ = Read;
+    }
 }
 
 // As a part of another value it has an instance there, which takes the new document.
-void TOraXML::WriteChildren() {
-    if (!IsChild() || state_ != Set) return;
-    const bool isNull = text_.empty();
-    TOraPlace place = OwnPlace(isNull ? ToRead : ToSet);
-    if (isNull) return SetNullAt(place, true);
-    void* document = BuildInstance();
-    auto free = [this](void* d) { FreeInstance(d); };
-    std::unique_ptr<void, decltype(free)> owner(document, free);
-    Check(API().OCIObjectCopy(Env(), Err(), SvcCtx()->Handle(), document, nullptr, place.Handle(), nullptr,
-                              OraType()->Descriptor, DurationSession, 0));
+void TOraXML::SendContents() {
+    if (!IsPart() || state_ != Set) return;
+    if (text_.empty()) return OwnPlace(ToRead).SetNull(true);
+    TInstance document(SvcCtx(), BuildInstance());
+    const TOraPlace place = OwnPlace(ToSet);
     state_ = Read;
+    if (!place.Handle()) return Store<void*>(place.Slot, document.Release());
+    Check(API().OCIObjectCopy(Env(), Err(), SvcCtx()->Handle(), document.Get(), nullptr, place.Handle(), nullptr,
+                              OraType()->Descriptor, DurationSession, 0));
 }
 
 void TOraXML::LoadFromLob(TOraLob& clob) {
@@ -227,8 +243,8 @@ void TOraXML::Extract(TOraXML& target, std::string_view xpath, std::string_view 
     const bool unicode = SvcCtx()->Environment->Unicode;
     TOCIText path(xpath, unicode), map(namespaces, unicode);
     void* result = nullptr;
-    Check(API().OCIXMLTypeExtract(Err(), instance_, DurationSession, path.Data(), path.Size(), map.Data(), map.Size(),
-                                  &result));
+    Check(API().OCIXMLTypeExtract(Err(), GetInstance(), DurationSession, path.Data(), path.Size(), map.Data(),
+                                  map.Size(), &result));
     TakeResult(target, result);
 }
 
@@ -237,16 +253,18 @@ void TOraXML::Transform(TOraXML& stylesheet, TOraXML& target) {
     if (GetIsNull()) return target.SetIsNull(true);
     stylesheet.AllocObject();
     void* result = nullptr;
-    Check(API().OCIXMLTypeTransform(Err(), DurationSession, instance_, stylesheet.GetInstance(), &result));
+    Check(API().OCIXMLTypeTransform(Err(), DurationSession, GetInstance(), stylesheet.GetInstance(), &result));
     TakeResult(target, result);
 }
 
 bool TOraXML::Exists(std::string_view xpath, std::string_view namespaces) {
+    const uint16_t version = SvcCtx() ? SvcCtx()->Home.Version() : 0;
+    if (version == 9201 || version >= 10102) throw EError("Function not supported");
     AllocObject();
     const bool unicode = SvcCtx()->Environment->Unicode;
     TOCIText path(xpath, unicode), map(namespaces, unicode);
     uint32_t exists = 0;
-    Check(API().OCIXMLTypeExists(Err(), instance_, path.Data(), path.Size(), map.Data(), map.Size(), &exists));
+    Check(API().OCIXMLTypeExists(Err(), GetInstance(), path.Data(), path.Size(), map.Data(), map.Size(), &exists));
     return exists;
 }
 
@@ -254,14 +272,14 @@ bool TOraXML::Validate(std::string_view schemaUrl) {
     AllocObject();
     TOCIText url(schemaUrl, SvcCtx()->Environment->Unicode);
     uint32_t valid = 0;
-    Check(API().OCIXMLTypeValidate(Err(), instance_, url.Data(), url.Size(), &valid));
+    Check(API().OCIXMLTypeValidate(Err(), GetInstance(), url.Data(), url.Size(), &valid));
     return valid;
 }
 
 bool TOraXML::IsSchemaBased() {
     AllocObject();
     uint32_t result = 0;
-    Check(API().OCIXMLTypeIsSchemaBased(Err(), instance_, &result));
+    Check(API().OCIXMLTypeIsSchemaBased(Err(), GetInstance(), &result));
     return result;
 }
 
@@ -270,7 +288,7 @@ void TOraXML::GetSchema(TOraXML& schema, std::string& url, std::string& rootElem
     if (GetIsNull()) return schema.SetIsNull(true);
     void *result = nullptr, *urlText = nullptr, *rootText = nullptr;
     uint32_t urlSize = 0, rootSize = 0;
-    Check(API().OCIXMLTypeGetSchema(Err(), instance_, &result, &urlText, &urlSize, &rootText, &rootSize));
+    Check(API().OCIXMLTypeGetSchema(Err(), GetInstance(), &result, &urlText, &urlSize, &rootText, &rootSize));
     const bool unicode = SvcCtx()->Environment->Unicode;
     url = TextFromOCI(urlText, urlSize, unicode);
     rootElement = TextFromOCI(rootText, rootSize, unicode);

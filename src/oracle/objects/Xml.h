@@ -1,12 +1,15 @@
 // XMLTYPE values.
 #pragma once
 
+#include <iosfwd>
+
 #include "oracle/objects/Object.h"
 
 namespace lumaris {
 
 // A document as text. It is read from the server when somebody asks for it, and a new one is
-// built there when the value is sent. An empty text is NULL.
+// built there when the value is sent: it can be set before the value has a type or a session. An
+// empty text is NULL.
 class TOraXML final : public TOraObject {
 public:
     using TOraObject::TOraObject;
@@ -18,30 +21,36 @@ public:
     TVariant GetAsVariant() override;
     void SetAsVariant(const TVariant& value) override { SetAsString(value.AsText()); }
 
-    void ReadXML();                   // again, from the instance
-    void LoadFromLob(TOraLob& clob);  // of a text on the server
+    void ReadXML();                             // again, from the instance
+    void LoadFromLob(TOraLob& clob);            // of a text on the server
+    void LoadFromStream(std::istream& stream);  // to its end
+    void SaveToStream(std::ostream& stream);
 
-    void CheckType() override;  // without a type it is SYS.XMLTYPE
     void AllocObject() override;
     void FreeObject() override;
     bool GetIsNull() const override;
     void SetIsNull(bool) override;  // null either way
     void Assign(TOraObject& source) override;
     void TakeInstance(void* instance) override;
-    void AfterRun() override { state_ = Unread; }
 
     // What the server's own document can do, by way of a client library; direct sessions raise
     // "OCI function is not linked". Namespaces are a map such as xmlns:a="urn:a".
     void Extract(TOraXML& target, std::string_view xpath, std::string_view namespaces = {});
     void Transform(TOraXML& stylesheet, TOraXML& target);
+    // EError "Function not supported" with the releases that can't do it.
     bool Exists(std::string_view xpath, std::string_view namespaces = {});
     bool Validate(std::string_view schemaUrl);
     bool IsSchemaBased();
     void GetSchema(TOraXML& schema, std::string& url, std::string& rootElement);
 
 protected:
-    void WriteChildren() override;
-    void ReadChildren() override { state_ = Unread; }
+    std::string_view TypeName() const override { return "SYS.XMLTYPE"; }
+    void CheckKind(const TOraType& type) const override;
+    bool HasContents() const override { return state_ == Set && !text_.empty(); }
+    void ClearContents() override { SetAsString({}); }
+    void CopyContents(const TOraObject& source) override;
+    void SendContents() override;
+    void ReadBack() override { state_ = Unread; }
 
 private:
     struct TParam;

@@ -112,6 +112,85 @@ TEST_P(OraObjects, StructuresAreReachedByPath) {
               "ADDR(NULL, 77, NULL)), NULL, XMLTYPE(<b/>), ANYDATA('any'), 'text')");
 }
 
+TEST_P(OraObjects, PathsLeadThroughRefs) {
+    Run("insert into t values (1, person('Ann', null, null, null, new_ref(person('Bob', addr('Hill', 9, null), "
+        "phones('1'), null, null, null, null, null)), null, null, null))");
+    TQuery query(Connection, "select v from t");
+    auto& v = query.Value<TOraObject>();
+    EXPECT_EQ(v.GetAttrAsString("boss.name"), "Bob");
+    EXPECT_EQ(v.GetAttrAsString("boss.home.street"), "Hill");
+    v.SetAttrAsString("boss.tel[1]", "2");
+    EXPECT_EQ(v.GetAttrAsRef("boss").GetAttrAsArray("tel").GetItemAsString(1), "2");
+    EXPECT_EQ(v.GetAttrAsString("boss.boss.name"), "");
+    EXPECT_THROW(v.SetAttrAsString("boss.boss.name", "Cy"), EError);  // there is none
+}
+
+TEST_P(OraObjects, LargeValuesAloneMakeAnObject) {
+    auto type = TOraType::Get(Connection.SvcCtx(), "person");
+    auto text = [&](TOraObject& value) {
+        Run("delete from t");
+        Send("insert into t values (1, :v)", value);
+        return Ask("select object_text(v) from t");
+    };
+    auto person = MakeRef<TOraObject>(Connection.SvcCtx(), type);
+    person->GetAttrAsLob("note").SetAsString("text");
+    EXPECT_FALSE(person->GetIsNull());
+    EXPECT_FALSE(person->GetAttrIsNull("note"));
+    // A copy has what wasn't sent yet, and is none of the first one's business.
+    auto copy = MakeRef<TOraObject>(Connection.SvcCtx(), type);
+    copy->Assign(*person);
+    person->GetAttrAsLob("note").SetAsString("other");
+    EXPECT_EQ(copy->GetAttrAsLob("note").GetAsString(), "text");
+    EXPECT_EQ(text(*copy), "PERSON(NULL, NULL, NULL, NULL, NULL, NULL, NULL, 'text')");
+    EXPECT_EQ(text(*person), "PERSON(NULL, NULL, NULL, NULL, NULL, NULL, NULL, 'other')");
+    copy->Assign(*person);
+    person = nullptr;
+    EXPECT_EQ(text(*copy), "PERSON(NULL, NULL, NULL, NULL, NULL, NULL, NULL, 'other')");
+
+    auto team = MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "team"));
+    dynamic_cast<TOraXML&>(team->GetAttrAsObject("lead.doc")).SetAsString("<a/>");
+    auto second = MakeRef<TOraObject>(Connection.SvcCtx(), TRef<TOraType>(team->OraType()));
+    second->Assign(*team);
+    second->GetAttrAsObject("lead").Assign(team->GetAttrAsObject("lead"));  // attribute by attribute
+    for (auto& value : {team, second}) {
+        EXPECT_FALSE(value->GetIsNull());
+        EXPECT_EQ(text(value->GetAttrAsObject("lead")),
+                  "PERSON(NULL, NULL, NULL, NULL, NULL, XMLTYPE(<a/>), NULL, NULL)");
+    }
+
+    // What is made NULL afterwards is NULL.
+    copy->GetAttrAsLob("note").SetAsString("text");
+    copy->SetIsNull(true);
+    EXPECT_TRUE(copy->GetIsNull());
+    Send("update t set v = :v", *copy);
+    EXPECT_EQ(Ask("select count(*) from t where v is null"), "1");
+}
+
+TEST_P(OraObjects, OnlyValuesOfTheSameKindAreCopied) {
+    auto make = [&](const char* type) {
+        auto found = TOraType::Get(Connection.SvcCtx(), type);
+        return NewOraObject(found->DataType, Connection.SvcCtx(), found);
+    };
+    Run("create type worker under person (wage number)");
+    auto worker = make("worker"), person = make("person"), home = make("addr");
+    worker->SetAttrAsString("name", "Ann");
+    worker->SetAttrAsInteger("wage", 5);
+    person->Assign(*worker);
+    EXPECT_EQ(person->GetAttrAsString("name"), "Ann");
+    home->SetAttrAsInteger("no", 1);
+    EXPECT_THROW(person->Assign(*home), EError);
+    auto other = make("person");
+    other->SetAttrAsString("name", "Bob");
+    EXPECT_THROW(worker->Assign(*other), EError);
+    EXPECT_EQ(person->GetAttrAsString("name"), "Ann");
+    auto numbers = make("numbers"), addresses = make("addrs");
+    static_cast<TOraArray&>(*numbers).SetItemAsInteger(0, 1);
+    EXPECT_THROW(addresses->Assign(*numbers), EError);
+    EXPECT_THROW(static_cast<TOraArray&>(*addresses).GetItemAsObject(-1), EError);
+    static_cast<TOraArray&>(*addresses).GetItemAsObject(0).SetAttrAsInteger("no", 2);
+    EXPECT_EQ(addresses->GetAttrAsInteger("[0].no"), 2);
+}
+
 TEST_P(OraObjects, ANewObjectIsNullUntilAnAttributeIsSet) {
     auto v = MakeRef<TOraObject>(Connection.SvcCtx());
     EXPECT_THROW(v->AllocObject(), EError);
@@ -217,6 +296,27 @@ TEST_P(OraObjects, DocumentsOfAnyLengthTravelAsText) {
     }
 }
 
+TEST_P(OraObjects, ANewDocumentArrivesWhereverItsTypeComesFrom) {
+    Run("create table x(d xmltype)");
+    auto insert = [&](auto&& set) {
+        TOCICommand command;
+        command.SetConnection(&Connection);
+        command.SetSQL("insert into x values (:v)");
+        auto& param = static_cast<TOraParamDesc&>(command.Params()[0]);
+        param.SetDataType(fdtXML);
+        set(param);
+        command.Execute();
+        EXPECT_EQ(Ask("select object_text(d) from x"), "XMLTYPE(<a>text</a>)");
+        Run("delete from x");
+    };
+    insert([](TOraParamDesc& param) { param.SetItemValue(0, "<a>text</a>"); });
+    for (const TSvcCtxRef& svcCtx : {Connection.SvcCtx(), TSvcCtxRef()}) {
+        auto document = MakeRef<TOraXML>(svcCtx);
+        document->SetAsString("<a>text</a>");
+        insert([&](TOraParamDesc& param) { param.SetItemObject(0, TRef<TSharedObject>(document)); });
+    }
+}
+
 TEST_P(OraObjects, AnyDataTakesValuesOfEveryKind) {
     Run("create table a(id number, v sys.anydata)");
     auto any = MakeRef<TOraAnyData>(Connection.SvcCtx());
@@ -256,6 +356,40 @@ TEST_P(OraObjects, AnyDataTakesValuesOfEveryKind) {
     EXPECT_EQ(Ask("select object_text(v) from a"), "ANYDATA(ADDR('Main', 4, NULL))");
     any->SetIsNull(true);
     EXPECT_TRUE(any->GetIsNull());
+}
+
+TEST_P(OraObjects, AnyDataIsCopiedWithWhatItHolds) {
+    Run("create table a(id number, v sys.anydata)");
+    auto stored = [&](TOraAnyData& any) {
+        Run("delete from a where id = 9");
+        Send("insert into a values (9, :v)", any);
+        return Ask("select object_text(v) from a where id = 9");
+    };
+    Run("insert into a values (1, sys.anydata.convertclob('text'))");
+    auto copy = MakeRef<TOraAnyData>(Connection.SvcCtx());
+    {
+        TQuery query(Connection, "select v from a");
+        auto& any = query.Value<TOraAnyData>();
+        copy->Assign(any);
+        EXPECT_EQ(any.GetAsOraLob().GetAsString(), "text");
+        any.GetAsOraLob().SetAsString("new");
+        auto second = MakeRef<TOraAnyData>(Connection.SvcCtx());
+        second->Assign(any);
+        EXPECT_EQ(stored(*second), "ANYDATA('new')");
+    }
+    EXPECT_EQ(copy->GetAsOraLob().GetAsString(), "text");
+    EXPECT_EQ(stored(*copy), "ANYDATA('text')");
+
+    // An attribute without contents, and one of an object without an instance.
+    auto person = MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "person"));
+    auto& attribute = dynamic_cast<TOraAnyData&>(person->GetAttrAsObject("a"));
+    attribute.SetAsString("x");
+    EXPECT_FALSE(person->GetIsNull());
+    EXPECT_EQ(stored(attribute), "ANYDATA('x')");
+    auto empty = MakeRef<TOraObject>(Connection.SvcCtx(), TRef<TOraType>(person->OraType()));
+    empty->SetAttrIsNull("a", false);
+    copy->Assign(empty->GetAttrAsObject("a"));
+    EXPECT_TRUE(copy->GetIsNull());
 }
 
 TEST_P(OraObjects, RefsLeadToObjectsAndTravel) {

@@ -69,6 +69,12 @@ TEST_P(OraObjects, ObjectsInCollectionsAndBehindRefsHaveFields) {
     data.GetNextRecord();
     EXPECT_EQ(data.GetFieldAsVariant(data.FieldByName("STREET"), data.CurrentRecord()).AsText(), "Main");
     EXPECT_THROW(data.UpdateRecord(data.CurrentRecord()), EError);  // needs a client library
+    TRecordBuffer record(data);
+    data.InitRecord(record);
+    data.AppendRecord(record);  // it has the one record, whatever is asked for
+    data.InsertRecord(record);
+    data.DeleteRecord();
+    EXPECT_EQ(data.GetFieldAsVariant(data.FieldByName("STREET"), data.CurrentRecord()).AsText(), "Main");
     data.GetNextRecord();
     EXPECT_TRUE(data.GetEof());
 }

@@ -599,6 +599,9 @@ class Expressions(Cursor):
     def f_anydata_convertdate(self, value):
         return self.any_data(12, value, DATE)
 
+    def f_anydata_convertclob(self, value):
+        return self.any_data(112, value, CLOB)
+
     def f_anydata_convertobject(self, value):
         return Expression(f"any_(108, {value.sql}, {literal(value.type.name)})", ANYDATA)
 

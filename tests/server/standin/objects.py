@@ -204,10 +204,17 @@ class Codec:
             return value
         found = self.definition(type)
         if found.kind == "opaque":
+            if found.name == "ANYDATA" and value[:2] == b"\1\1":
+                value = self.kept_any(value)
             return self.opaque(value) if isinstance(value, bytes) and value[:2] != b"\x85\1" else value
         if found.kind == "object":
             return [self.kept(each.type, part) for each, part in zip(found.attributes, value)]
         return [self.kept(found.attributes[0].type, part) for part in value]
+
+    def kept_any(self, data):
+        """An ANYDATA (see show_any) with a LOB of its own, if it has one."""
+        kind = {112: "clob", 113: "blob"}.get(int.from_bytes(data[4:6], "big"))
+        return data[:11] + self.engine.lobs.store(data[11:], kind) if kind and len(data) > 11 else data
 
     def store(self, image, name):
         """Checks an image on its way into a row."""
@@ -312,6 +319,8 @@ class Codec:
         if image is None:
             return None
         type = find(self.catalog, name) if name else None
+        if code == 112:
+            image = self.engine.lobs.store(image, "clob")
         image = image.encode() if isinstance(image, str) else image
         head = b"\1\1" + (512 if type else 514).to_bytes(2, "big") + code.to_bytes(2, "big")
         return self.opaque(head + (type.oid + b"\0\1" if type else b"") + b"\0" + len(image).to_bytes(4, "big") + image)

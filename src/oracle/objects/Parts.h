@@ -1,0 +1,75 @@
+// The parts of a structured value that are values themselves.
+#pragma once
+
+#include <map>
+
+#include "oracle/File.h"
+#include "oracle/objects/Place.h"
+
+namespace lumaris {
+
+class TOraObject;
+
+// Names a part: the index of an attribute or element, from 0.
+inline int32_t PartIndex(const TAttributeStep& step) {
+    return step.Index >= 0 ? step.Index : step.Attribute->AttributeNo - 1;
+}
+
+// The LOB of an attribute or element. It knows whether its contents come from there.
+class TPartLob final : public TOraLob {
+public:
+    using TOraLob::TOraLob;
+
+    void ReadLob() override {
+        TOraLob::ReadLob();
+        read_ = GetData();
+    }
+    bool IsSetHere() const { return HasContents() && GetData() != read_; }
+
+private:
+    TRef<TQVBlobData> read_ = GetData();  // shared: whoever writes gets other data
+};
+
+// The values for the parts of an object or collection, each made when somebody asks for it and the
+// same one from then on. Objects look into the one around them. LOBs, files and documents have
+// contents of their own, which are sent before a run and wait until then.
+class TOraParts {
+public:
+    explicit TOraParts(const TOraObject& owner);
+    ~TOraParts();
+
+    // EConvertError "Cannot convert type to Object" for plain values.
+    TSharedObject& Get(int32_t index);
+    TSharedObject* Find(int32_t index) const;  // null: nobody has asked for it
+    bool IsEmpty() const { return parts_.empty(); }
+
+    void Free() noexcept;
+    void Free(int32_t index, bool closeGap) noexcept;  // others move up to the gap
+    void FreeFrom(int32_t index) noexcept;
+
+    // Contents that were set here make all around them not null.
+    bool HaveContents() const;
+    bool HasContents(int32_t index) const;
+    void Clear();  // they become NULL, with the value around them
+    void Clear(int32_t index);
+    void Copy(const TOraParts& source);  // what was set there
+    void Send();                         // into the instance
+    void ReadBack();                     // what a run has brought
+
+private:
+    struct TPart {  // one of them
+        TRef<TOraObject> Object;
+        TRef<TPartLob> Lob;
+        TRef<TOraFile> File;
+
+        TSharedObject* Value() const;
+    };
+    TPart New(int32_t index) const;
+    bool IsSetHere(int32_t index, TOraFile& file) const;
+    bool HasContents(int32_t index, const TPart& part) const;
+
+    const TOraObject& owner_;
+    std::map<int32_t, TPart> parts_;
+};
+
+}  // namespace lumaris
