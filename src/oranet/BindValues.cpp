@@ -79,8 +79,12 @@ bool IsDeferred(const TNetSvcCtx& svc, const TNetParam& bind, bool plSql) {
             if (bind.DataSize == uint32_t(bind.Buffers.ValueSize)) return ExceedsInlineLimit(svc, bind, inlineLong);
             return inlineLong < bind.DataSize;
         case TypeLongRaw: return inlineLong < bind.DataSize;
-        default: return IsText(bind.Buffers.DataType) && ExceedsInlineLimit(svc, bind, uint32_t(svc.MaxVarcharSize));
+        default: break;
     }
+    if (!IsText(bind.Buffers.DataType)) return false;
+    uint32_t limit = uint32_t(svc.MaxVarcharSize);
+    bool converted = IsUTF8CharsetId(svc.ClientCharsetId) && bind.CharsetId && !IsUTF8CharsetId(bind.CharsetId);
+    return converted && svc.TTCLevel >= 15 ? limit < bind.DataSize : ExceedsInlineLimit(svc, bind, limit);
 }
 
 // ---------------------------------------------------------------- values
@@ -383,7 +387,7 @@ TBindWriter ChooseBindWriter(TNetSvcCtx& svc, TNetParam& bind, bool plSql) {
     writer.Function = ChooseFunction(bind.Buffers.DataType);
     writer.Param = &bind;
     writer.Svc = &svc;
-    writer.Wire = bind.CharsetForm == 2 ? &GetNCharEncoding(svc) : &TEncoding::UTF8();
+    writer.Wire = bind.CharsetForm == 2 ? &GetNCharEncoding(svc) : &GetCharEncoding(svc);
     writer.Caller = &GetEncodingByCharsetId(svc, bind.CharsetId);
     writer.Unit = writer.Caller == &TEncoding::Unicode() ? 2 : 1;
     if (bind.Buffers.DataType == TypeLongRaw) writer.Wire = writer.Caller;

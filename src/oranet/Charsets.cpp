@@ -74,10 +74,45 @@ void TOracleIntArrayEncoding::EncodeWide(std::u16string_view text, TBytes& bytes
     }
 }
 
+const TEncoding& TSurrogatesEncoding::Instance() {
+    static const TSurrogatesEncoding encoding;
+    return encoding;
+}
+
+void TSurrogatesEncoding::Decode(TByteView bytes, std::string& text) const {
+    for (size_t at = 0; at < bytes.size();) {
+        const uint8_t* p = &bytes[at];
+        // The first of a pair is ED A0 80 to ED AF BF, the second ED B0 80 to ED BF BF.
+        if (bytes.size() - at >= 6 && p[0] == 0xED && p[1] >> 4 == 0xA && p[3] == 0xED && p[4] >> 4 == 0xB) {
+            auto unit = [](const uint8_t* p) { return char16_t(0xD000 | (p[1] & 0x3F) << 6 | (p[2] & 0x3F)); };
+            text += Utf16ToUtf8(std::u16string{unit(p), unit(p + 3)});
+            at += 6;
+        } else {
+            text += char(bytes[at++]);
+        }
+    }
+}
+
+void TSurrogatesEncoding::Encode(std::string_view text, TBytes& bytes) const {
+    for (size_t at = 0; at < text.size();) {
+        if (uint8_t(text[at]) < 0xF0) {
+            bytes.push_back(uint8_t(text[at++]));
+            continue;
+        }
+        for (char16_t unit : Utf8ToUtf16(text.substr(at, 4)))
+            bytes.insert(bytes.end(), {0xED, uint8_t(0x80 | (unit >> 6 & 0x3F)), uint8_t(0x80 | (unit & 0x3F))});
+        at += 4;
+    }
+}
+
 const TEncoding& GetEncodingByCharsetId(const TNetSvcCtx& svc, int charsetId) {
     if (charsetId == 0 || charsetId == svc.ClientCharsetId || IsUTF8CharsetId(charsetId)) return TEncoding::UTF8();
     int codePage = CharsetIdToCodePage(charsetId);
     return codePage ? TEncoding::Get(codePage) : TEncoding::UTF8();
+}
+
+const TEncoding& GetCharEncoding(const TNetSvcCtx& svc) {
+    return svc.ClientCharsetId == CharsetUTF8 ? TSurrogatesEncoding::Instance() : TEncoding::UTF8();
 }
 
 const TEncoding& GetNCharEncoding(const TNetSvcCtx& svc) {

@@ -33,9 +33,25 @@ private:
     TOracleIntArrayEncoding() : TEncoding(-1, false) {}
 };
 
+// The character set UTF8 (871): a character beyond U+FFFF is two surrogates of three bytes
+// each. Reading takes real UTF-8 too.
+class TSurrogatesEncoding final : public TEncoding {
+public:
+    static const TEncoding& Instance();
+
+    void Decode(TByteView bytes, std::string& text) const override;
+    void Encode(std::string_view text, TBytes& bytes) const override;
+    size_t GetMaxByteCount(size_t charCount) const override { return 3 * charCount; }
+
+private:
+    TSurrogatesEncoding() : TEncoding(-1, false) {}
+};
+
 // The encodings of a session. What isn't national travels in the client's own character
 // set, which passes through unchanged, as UTF-8 does.
 const TEncoding& GetEncodingByCharsetId(const TNetSvcCtx& svc, int charsetId);
+// ... except where that is UTF8: old servers take nothing else from a client in UTF-8.
+const TEncoding& GetCharEncoding(const TNetSvcCtx& svc);
 const TEncoding& GetNCharEncoding(const TNetSvcCtx& svc);
 
 }  // namespace lumaris

@@ -291,7 +291,10 @@ void LinkOpaqueValues(TOciTable& table) {
     };
     table.OCIPStreamFromXMLType = [](void* err, void* stream, void* document, int32_t) {
         return Guard(err, [&] {
-            return Object<TNetXMLStream>(stream).Open(*NetHandle<TNetObjectInstance>(document), ErrorOf(err));
+            auto& xml = Object<TNetXMLStream>(stream);
+            if (document) return xml.Open(Object<TNetObjectInstance>(document), ErrorOf(err));
+            xml.Close();
+            return int32_t(Success);
         });
     };
     table.OCIPStreamRead = [](void* err, void* stream, void* buffer, int64_t* size, int32_t) {

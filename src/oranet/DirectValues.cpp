@@ -116,9 +116,14 @@ void LinkDateTimes(TOciTable& table) {
                                  uint8_t precision, const void*, size_t, uint32_t* size, void* buffer) {
         TOCIDateTime copy = DateTime(value);
         copy.Precision = precision;
-        std::string text = copy.ToText(OCITextToStr(IsWide(err), format, formatSize));
-        *size = uint32_t(StrToOCIBuffer(text, buffer, *size, IsWide(err)));
-        return int32_t(Success);
+        try {
+            std::string text = copy.ToText(OCITextToStr(IsWide(err), format, formatSize));
+            *size = uint32_t(StrToOCIBuffer(text, buffer, *size, IsWide(err)));
+            return int32_t(Success);
+        } catch (const EConvertError&) {
+            if (auto* error = NetHandle<TNetErrorHandle>(err)) error->ErrorCode = 1877;
+            return int32_t(Error);
+        }
     };
     table.OCIDateTimeGetDate = [](void*, void*, const void* value, int16_t* year, uint8_t* month, uint8_t* day) {
         TDateTimeFields fields = DateTime(value).GetDateTime();

@@ -109,7 +109,7 @@ private:
                         ReceivedSize = Received.size();
                     }
                     break;
-                case MsgEndOfCall: return Success;
+                case MsgEndOfCall: connection.EndReply(); return Success;
                 case MsgError: return svc.ReadErrorBlock(error, code);
                 default: throw EProtocolError();
             }

@@ -116,11 +116,9 @@ void TNetSvcCtx::ReadProtocolReply() {
 }
 
 void TNetSvcCtx::ChooseCharsetAndLimits() {
-    if (ClientCharsetId == 0) ClientCharsetId = Utf8CharsetForVersion(ServerVersion);
-    if (IsUTF8CharsetId(ClientCharsetId)) {
-        bool known = ServerCharsetId == 871 || ServerCharsetId == 873;
-        ClientCharsetId = known ? ServerCharsetId : Utf8CharsetForVersion(ServerVersion);
-    }
+    // Never UTF8 (871) where the server knows a better one: it converts then.
+    if (ClientCharsetId == 0 || IsUTF8CharsetId(ClientCharsetId))
+        ClientCharsetId = ServerCharsetId == 873 ? 873 : Utf8CharsetForVersion(ServerVersion);
     MaxIdentifierLength = TTCLevel >= 15 ? 128 : 30;
     MaxVarcharSize = TTCLevel >= 5 ? 4000 : 2000;
     MaxStringSize = TTCLevel >= 15 ? 32767 : MaxVarcharSize;

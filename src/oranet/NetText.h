@@ -11,9 +11,11 @@ namespace lumaris {
 
 // The character sets that are UTF-8: 870 to 873.
 constexpr bool IsUTF8CharsetId(int id) { return id >= 870 && id <= 873; }
+// The one that the server calls UTF8: see TSurrogatesEncoding.
+inline constexpr int CharsetUTF8 = 871;
 // The UTF-8 character set that a server of this version (19000, 9020...) knows.
 constexpr uint16_t Utf8CharsetForVersion(int serverVersion) {
-    return serverVersion > 9999 ? 873 : serverVersion < 8000 ? 870 : 871;
+    return serverVersion > 9999 ? 873 : serverVersion < 8000 ? 870 : CharsetUTF8;
 }
 
 // A text argument of an entry point; its size is in bytes. No pointer gives "".

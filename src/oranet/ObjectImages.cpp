@@ -17,6 +17,7 @@
 #include "oranet/Descriptors.h"
 #include "oranet/NetErrors.h"
 #include "oranet/NetString.h"
+#include "oranet/NetText.h"
 #include "oranet/ObjectInstances.h"
 #include "oravalues/Number.h"
 
@@ -366,7 +367,9 @@ const TEncoding& CallerEncoding(const TNetSvcCtx& svc) {
     return svc.Env() && svc.Env()->UTF16Mode ? TEncoding::Unicode() : TEncoding::UTF8();
 }
 const TEncoding& ImageEncoding(const TNetSvcCtx& svc, const TNetTypeAttribute& attribute) {
-    return attribute.IsNational() ? TEncoding::BigEndianUnicode() : GetEncodingByCharsetId(svc, svc.ServerCharsetId);
+    if (attribute.IsNational()) return TEncoding::BigEndianUnicode();
+    if (svc.ServerCharsetId == CharsetUTF8) return TSurrogatesEncoding::Instance();
+    return GetEncodingByCharsetId(svc, svc.ServerCharsetId);
 }
 
 TByteView Copy(TBytes& scratch, TByteView bytes) {

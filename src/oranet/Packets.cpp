@@ -92,6 +92,7 @@ void TPacketStream::SendPacket(size_t length, TPacketType type) {
 void TPacketStream::FlushData(uint16_t dataFlags) {
     StoreBE<uint16_t>(&send_[HeaderSize], dataFlags);
     awaitingReply_ = true;
+    requestNumber_++;
     size_t length = std::exchange(writePos_, PayloadStart);
     SendPacket(length, PacketData);
 }
@@ -186,7 +187,6 @@ void TPacketStream::AnswerMarker(const TPacket& marker) {
 
 void TPacketStream::ReceiveData() {
     if (writePos_ > PayloadStart) FlushData();
-    if (awaitingReply_) requestNumber_++;
 
     // Type, row count and code of an error block: what decides how a break ended. The
     // packets of a server may be cut within them.
@@ -208,7 +208,6 @@ void TPacketStream::ReceiveData() {
         std::memcpy(packet.Bytes + PayloadStart - carriedSize, carried, carriedSize);
         readPos_ = size_t(packet.Bytes - receive_.data()) + PayloadStart - carriedSize;
         received_ = size_t(packet.Bytes - receive_.data()) + packet.Length;
-        awaitingReply_ = false;
         if (!afterMarker) return;
 
         const uint8_t* payload = &receive_[readPos_];

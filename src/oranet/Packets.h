@@ -57,9 +57,11 @@ public:
     // Drops the request under construction. False when a part of it has left already, or
     // a reply is half read: the connection can then only be closed.
     bool DiscardRequest();
+    // Called behind the last message of a reply: the end of a packet doesn't tell.
+    void EndReply() { awaitingReply_ = false; }
     // True between two calls: no request begun, no reply outstanding or half read.
     bool IsIdle() const { return writePos_ == PayloadStart && !awaitingReply_ && readPos_ == received_; }
-    // Grows with every request, so that the owner of queued messages knows theirs.
+    // Grows with every packet of a request, so that the owner of queued messages knows theirs.
     uint32_t RequestNumber() const { return requestNumber_; }
 
     // Limits all that is waited for from now on, in seconds, until it is set anew; 0 doesn't.

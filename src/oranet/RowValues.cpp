@@ -123,9 +123,11 @@ double RealValue(const TDecoder& d, TByteView value) {
 template <class T>
 uint32_t StoreInteger(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     int64_t number;
-    constexpr uint8_t True[] = {1, 1}, False[] = {0};  // a BOOLEAN's; no NUMBER looks like them
-    if (std::ranges::equal(value, True) || std::ranges::equal(value, False)) {
-        number = value[0];
+    constexpr uint8_t True[] = {1, 1};  // a BOOLEAN's; no NUMBER looks like it
+    if (std::ranges::equal(value, True)) {
+        number = 1;
+    } else if (d.WireType == TypeBoolean) {
+        number = 0;
     } else if (IsNumber(d.WireType)) {
         TNumberFit fit = TOCINumber::ToInt(value, number);
         if (fit == TNumberFit::Overflow) {
@@ -435,7 +437,7 @@ TValueDecoder ChooseDecoder(TNetSvcCtx& svc, TNetParam& param, uint16_t wireType
     d.Param = &param;
     d.Svc = &svc;
     d.WireType = wireType;
-    d.Wire = param.CharsetForm == 2 ? &GetNCharEncoding(svc) : &TEncoding::UTF8();
+    d.Wire = param.CharsetForm == 2 ? &GetNCharEncoding(svc) : &GetCharEncoding(svc);
     d.Caller = &GetEncodingByCharsetId(svc, param.CharsetId);
     d.Unit = d.Caller == &TEncoding::Unicode() ? 2 : 1;
     d.Capacity = uint32_t(std::max(buffers.ValueSize, 0));

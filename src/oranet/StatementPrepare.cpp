@@ -57,6 +57,8 @@ int32_t TNetStmt::Prepare(TNetErrorHandle* error, std::string sql) {
     returning_ = false;
     try {
         ParseText();  // without a server's help, and perhaps before there is a service context
+        if (SvcCtx && &GetCharEncoding(*SvcCtx) != &TEncoding::UTF8())
+            sql_ = AsText(TEncoding::Convert(TEncoding::UTF8(), GetCharEncoding(*SvcCtx), AsBytes(sql_)));
         return Success;
     } catch (const std::exception& e) { return error ? error->Store(-1, e.what()) : int32_t(Error); }
 }

@@ -422,7 +422,7 @@ int32_t TNetStmt::ReadCursorReply(TNetErrorHandle* error) {
         int32_t code;
         switch (Connection().ReadUB1()) {
             case MsgReturnParameters: result_.Cursor = SvcCtx->ServerCursor(int32_t(Connection().ReadUB4())); break;
-            case MsgEndOfCall: return Success;
+            case MsgEndOfCall: Connection().EndReply(); return Success;
             case MsgError: return SvcCtx->ReadErrorBlock(error, code, &result_);
             default: throw EProtocolError();
         }
@@ -440,7 +440,7 @@ int32_t TNetStmt::ReadDescribeReply(TNetErrorHandle* error, uint32_t* position) 
                     ReadColumnList();
                 }
                 break;
-            case MsgEndOfCall: return Success;
+            case MsgEndOfCall: Connection().EndReply(); return Success;
             case MsgError: return SvcCtx->ReadErrorBlock(error, code, &result_);
             default: throw EProtocolError();
         }

@@ -98,7 +98,7 @@ int32_t TNetSvcCtx::ReadCallReply(TNetErrorHandle* error) {
     int32_t code = 0;
     switch (GetConnection().ReadUB1()) {
         case MsgError: return ReadErrorBlock(error, code);
-        case MsgEndOfCall: return oci::Success;
+        case MsgEndOfCall: GetConnection().EndReply(); return oci::Success;
         default: throw EProtocolError();
     }
 }
@@ -185,6 +185,7 @@ int32_t TNetSvcCtx::ReadErrorBlock(TNetErrorHandle* error, int32_t& code, TNetSt
         }
     }
     std::string text = code != 0 ? ReadErrorText(in) : "";
+    in.EndReply();
 
     if (result) {
         block.Cursor = result->Cursor.Id ? std::move(result->Cursor) : ServerCursor(cursorId);
@@ -208,6 +209,7 @@ int32_t TNetSvcCtx::ReadReturnStatus(TNetErrorHandle* error) {
     in.ReadUB2();
     std::string text = code != 0 ? ReadErrorText(in) : "";
     in.ReadRest();
+    in.EndReply();
     if (error) error->Store(code, std::move(text));
     return code != 0 ? oci::SuccessWithInfo : oci::Success;
 }
@@ -232,6 +234,7 @@ void TNetSvcCtx::AskVersion() {
     VersionBanner = in.ReadUB4LenString();
     SetServerVersion(in.ReadUB4());
     in.ReadUB1();
+    in.EndReply();
 }
 
 int32_t TNetSvcCtx::GetServerVersionText(TNetErrorHandle* error, void* buffer, uint32_t size) {

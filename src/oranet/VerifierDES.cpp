@@ -12,15 +12,13 @@ namespace {
 
 constexpr uint8_t FirstKey[] = {0x01, 0x23, 0x45, 0x67, 0x89, 0xAB, 0xCD, 0xEF};
 constexpr size_t Block = 8, KeyDigits = 16;
-constexpr uint16_t Unknown = '?';
 
-// The codes that stand for characters above 127 in the hashed text.
+// The codes that stand for letters above 127 in the hashed text, as far as they are known.
 struct TCode {
     char16_t Character;
     uint16_t Code;
 };
-constexpr TCode Codes[] = {{0xA0, 155},  {0xA1, 130},  {0xC0, 300},   {0xC4, 304},    {0xDF, 492},
-                           {0x391, 500}, {0x410, 700}, {0x2122, 140}, {0x20AC, 1999}, {0xFFFD, 128}};
+constexpr TCode Codes[] = {{0xA0, 155}, {0xA1, 130}, {0xC0, 300}, {0xC4, 304}, {0xDF, 492}, {0x391, 500}, {0x410, 700}};
 
 char16_t Upper(char16_t c) {
     if (c < 128) return char16_t(uint8_t(AsciiUpper(char(c))));
@@ -30,12 +28,14 @@ char16_t Upper(char16_t c) {
 }
 
 uint16_t HashedCode(char16_t c) {
-    if (c > 1999) return Unknown;
+    constexpr char16_t Last = 1999;  // what lies beyond counts as one character
+    if (c > Last) return '?';
     c = Upper(c);
     if (c < 128) return c;
     for (const TCode& row : Codes)
         if (row.Character == c) return row.Code;
-    return Unknown;
+    // A wrong hash would look like a wrong password.
+    throw EError("The server's old password verifier doesn't allow letters beyond ASCII in user name and password");
 }
 
 TBytes DesCbc(TByteView key, TBytes data, bool encrypt) {

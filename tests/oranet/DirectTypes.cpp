@@ -153,6 +153,10 @@ TEST_P(Direct, TimesAndIntervalsKeepTheirZones) {
             S.Api.OCIDateTimeGetTimeZoneName(S.Env, S.Err, value, zone, &size);
             EXPECT_EQ(std::string(reinterpret_cast<char*>(zone), size), item.Zone);
         }
+        uint32_t room = 40;
+        char format[] = "YYYY-ZZ", shown[40];
+        EXPECT_EQ(S.Api.OCIDateTimeToText(S.Env, S.Err, value, format, 7, 9, nullptr, 0, &room, shown), -1);
+        EXPECT_EQ(S.ErrorCode(), 1877);
         // And back: the server reads the same time.
         TDirectStatement echo(S, "begin :t := to_char(:v, 'YYYY-MM-DD HH24:MI:SS.FF1'); end;");
         char text[40] = {};

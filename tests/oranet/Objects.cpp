@@ -254,6 +254,10 @@ TEST_P(Objects, DocumentsAndAnyDataAreMadeAndRead) {
         ASSERT_EQ(S.Api.OCIPStreamRead(S.Err, stream, piece.data(), &size, 0), 0) << S.ErrorText();
     }
     EXPECT_EQ(back, text);
+    int64_t left = int64_t(piece.size());
+    EXPECT_EQ(S.Api.OCIPStreamFromXMLType(S.Err, stream, nullptr, 0), 0);  // no document: nothing to read
+    EXPECT_EQ(S.Api.OCIPStreamRead(S.Err, stream, piece.data(), &left, 0), 0);
+    EXPECT_EQ(left, 0);
     S.Api.OCIDescriptorFree(stream, oci::DescriptorXmlStream);
     S.Api.OCIDescriptorFree(clob, oci::DescriptorLob);
     Free(document);

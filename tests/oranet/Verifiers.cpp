@@ -68,6 +68,13 @@ TEST(Verifiers, DesHashKnownAnswers) {
     EXPECT_EQ(DESHash("\u6F22", "x"), DESHash("?", "x"));
 }
 
+// The codes of other letters aren't known: a wrong hash would only look like a wrong password.
+TEST(Verifiers, DesHashRefusesLettersWithoutACode) {
+    EXPECT_NO_THROW(DESHash("scott", "Stra\u00DFe"));
+    EXPECT_THROW(DESHash("scott", "gr\u00FCn"), EError);
+    EXPECT_THROW(DESHash("J\u00FCrgen", "tiger"), EError);
+}
+
 TEST(Verifiers, DesPasswordEndsWithItsPadCount) {
     TNetSessionKeys keys;
     keys.ServerSessionKey = "0011223344556677";

@@ -100,6 +100,16 @@ class PhasesTest(unittest.TestCase):
             address = f"[::1]:{server.port}/orcl"
             oracle.connect(Direct=True, Server=address, IPVersion="IPv6", UserName="scott", Password="tiger").close()
 
+    def test_an_old_verifier_says_which_passwords_it_takes(self):
+        for password, reason in ("tiger", None), ("grün", "letters beyond ASCII"):
+            with launch.StandIn("--verifier", 2361, "--password", password) as server:
+                settings = {**parameters(server), "Password": password}
+                if not reason:
+                    oracle.connect(**settings).close()
+                    continue
+                with self.assertRaisesRegex(oracle.OperationalError, reason):
+                    oracle.connect(**settings)
+
     def test_encryption(self):
         text, image = "Grüße aus Ḁ € " * 50000, os.urandom(1000001)
         for cipher, digest in (15, 4), (16, 5), (17, 6), (17, 0), (0, 5):

@@ -151,6 +151,23 @@ class NarrowDatabaseTest(DatabaseTest):
             self.assertTrue(self.query("select c from t") == [("Käse €",), ("Käse €" * 3000,)])
 
 
+class SurrogatesDatabaseTest(DatabaseTest):
+    """The character set UTF8 (871) has characters beyond U+FFFF in a form of its own."""
+
+    options = "--charset", 871
+
+    def test_characters_beyond_the_first_plane(self):
+        text = "Grüße 😀 中文 𝄞"
+        self.table("v varchar2(100), long_text varchar2(32767), c clob, n nvarchar2(100)")
+        long_text = text * 1100
+        self.cursor.execute("insert into t values (:v, :l, :c, :n)", (text, long_text, long_text, text))
+        self.cursor.execute(f"insert into t values ('{text}', null, '{text}', n'{text}')")
+        for unicode in False, True:
+            cursor = self.connect(UseUnicode=unicode).cursor()
+            self.assertEqual(cursor.execute("select * from t").fetchall(),
+                             [(text, long_text, long_text, text), (text, None, text, text)])
+
+
 class ParametersTest(DatabaseTest):
     def setUp(self):
         super().setUp()

@@ -24,7 +24,7 @@ from .lexer import tokens
 from .lobs import Lobs
 from .packets import Interrupted
 from .queries import Queries
-from .results import Result, encode
+from .results import Result, encode, from_surrogates
 from .routines import Routines
 from .signals import Signals
 from .sqltypes import KINDS, TEXT, Type
@@ -77,6 +77,7 @@ class Engine(Routines):
         self.database, self.catalog, self.net, self.level, self.banner = database, database.catalog, net, level, banner
         self.user = self.schema = user.upper()
         self.encoding = encoding
+        self.surrogates = False     # texts travel as the character set UTF8 (871) has them
         self.sid = next(database.numbers)
         self.nls = dict(NLS)
         self.client_identifier = self.module = None
@@ -377,6 +378,8 @@ class Engine(Routines):
         if type.kind in ("text", "long"):
             if type.national:
                 return value.decode("utf-16-be")
+            if self.surrogates:
+                return from_surrogates(value)
             # What the database's character set doesn't have is lost.
             return value.decode() if self.encoding == "utf-8" else value.decode().encode(self.encoding, "replace").decode(self.encoding)
         if type.kind == "bool":

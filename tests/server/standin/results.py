@@ -1,5 +1,7 @@
 """What statements give back."""
 
+import re
+
 
 class Result:
     """What a statement gives: `columns` and `rows` of a query, `outs` of binds that take values."""
@@ -12,6 +14,20 @@ class Result:
         self.rowid = None
         self.batch = []         # (row, code, text) of rows that failed
         self.results = []       # cursors returned on their own
+
+
+def to_surrogates(text):
+    """UTF-8 as the character set UTF8 (871) has it: characters beyond U+FFFF are two surrogates."""
+    if not text or max(text) < 0xF0:
+        return text
+    wide = text.decode().encode("utf-16-be")
+    return "".join(chr(int.from_bytes(wide[at:at + 2], "big")) for at in range(0, len(wide), 2)).encode(errors="surrogatepass")
+
+
+def from_surrogates(data):
+    """The text; a character of four bytes is none there."""
+    text = re.sub("[\U00010000-\U0010FFFF]", "????", data.decode(errors="surrogatepass"))
+    return text.encode("utf-16", "surrogatepass").decode("utf-16")
 
 
 def encode(type, value):

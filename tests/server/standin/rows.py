@@ -10,7 +10,7 @@ import struct
 from .marshal import Writer, clr, integer
 from .messages import BOOLEAN, CURSOR, LOBS, LONG, LONG_RAW, OBJECT, ROWID, write_description
 from .objects import with_extra
-from .results import encode
+from .results import encode, to_surrogates
 from .sqltypes import KINDS, Type
 
 COMBINED, SEPARATE, REDEFINED = "94", "71", "71 after 94"
@@ -75,6 +75,9 @@ class RowWriter:
         elif kind == BOOLEAN or getattr(type, "national", False) or convert:
             def write(value):
                 return clr(encode(type, value))
+        elif engine.surrogates and type.kind in ("text", "long"):
+            def write(value):
+                return clr(to_surrogates(value))
         else:
             write = clr
         tail = {COMBINED: 2, SEPARATE: 1, REDEFINED: 2}[self.mode] if kind in (LONG, LONG_RAW) else \

@@ -135,6 +135,8 @@ class Session:
         charset = int.from_bytes(r.raw(2), "little")
         if charset not in (870, 871, 873):      # all texts travel as UTF-8 here
             raise ProtocolError(f"character set {charset}")
+        # Nothing is converted between two sides of one character set.
+        self.surrogates = charset == self.options.charset == 871
         r.raw(2)
         r.u1()
         r.raw(r.u1())

@@ -30,7 +30,8 @@ class Statements(LobCalls):
     def __init__(self, session, database, banner):
         self.level = session.level
         self.engine = Engine(database, session.net, session.user, session.level, banner, not session.options.utf8_clobs,
-                             "utf-8" if session.options.charset == 873 else "cp1252")
+                             "cp1252" if session.options.charset == 178 else "utf-8")
+        self.engine.surrogates = session.surrogates
         self.cursors = {}
         self.numbers = itertools.count(1)
 
