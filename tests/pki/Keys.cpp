@@ -58,8 +58,8 @@ TEST_F(Keys, SignaturesAreUnderstoodBothWays) {
     };
     for (const TKind& kind : Kinds) {
         std::string name = kind.Name;
-        Run(std::string(kind.Generate) + " -out " + name + " 2>/dev/null; openssl pkey -in " + name + " -pubout -out " +
-            name + ".pub");
+        if (!Can(std::string(kind.Generate) + " -out " + name)) continue;
+        Run("openssl pkey -in " + name + " -pubout -out " + name + ".pub");
         TKeyRef pair = LoadKeyFile(Path(name)), publicKey = LoadKeyFile(Path(name + ".pub"));
         EXPECT_TRUE(pair->GetIsPrivate() && !publicKey->GetIsPrivate()) << name;
         EXPECT_TRUE(pair->Equals(*publicKey)) << name;
@@ -71,7 +71,7 @@ TEST_F(Keys, SignaturesAreUnderstoodBothWays) {
             SCOPED_TRACE(name + " " + way.Options);
             std::string theirs = edwards ? "openssl pkeyutl -rawin -in message -inkey "
                                          : std::string("openssl dgst ") + way.Options + " -out signature ";
-            Run(edwards ? theirs + "ed -sign -out signature" : theirs + "-sign " + name + " message");
+            if (!Can(edwards ? theirs + "ed -sign -out signature" : theirs + "-sign " + name + " message")) continue;
             TBytes signature = Read("signature");
             EXPECT_TRUE(publicKey->Verify(message, signature, way.How));
             EXPECT_EQ(publicKey->Verify(message, signature, Swapped(way.How)), edwards);
@@ -115,14 +115,13 @@ TEST_F(Keys, RsaServesOldHandshakes) {
 TEST_F(Keys, EveryFormOfFileIsRead) {
     std::vector<std::string> files;
     auto make = [&](const std::string& name, const std::string& command) {
-        Run(command + " 2>/dev/null");
-        files.push_back(name);
+        if (Can(command + " 2>/dev/null")) files.push_back(name);
     };
     for (const TKind& kind : Kinds) {
         std::string name = kind.Name;
         if (name == "odd") continue;
         files.clear();
-        Run(std::string(kind.Generate) + " -out " + name + " 2>/dev/null");
+        if (!Can(std::string(kind.Generate) + " -out " + name)) continue;
         TKeyRef key = LoadKeyFile(Path(name));
         make("der", "openssl pkey -in " + name + " -outform DER -out der");
         if (name != "ed") {

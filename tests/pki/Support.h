@@ -6,6 +6,7 @@
 #include <array>
 #include <filesystem>
 #include <fstream>
+#include <iostream>
 #include <sstream>
 #include <string>
 
@@ -28,13 +29,16 @@ protected:
     // Runs shell commands in the folder. The test fails with their words when they fail.
     std::string Run(const std::string& commands) const {
         std::string output;
-        std::string line = "cd " + folder_ + " && { set -e; " + commands + "\n} 2>&1";
-        FILE* pipe = ::popen(line.c_str(), "r");
-        std::array<char, 4096> buffer;
-        for (size_t count; (count = std::fread(buffer.data(), 1, buffer.size(), pipe)) > 0;)
-            output.append(buffer.data(), count);
-        EXPECT_EQ(::pclose(pipe), 0) << commands << "\n" << output;
+        EXPECT_TRUE(Try(commands, output)) << commands << "\n" << output;
         return output;
+    }
+    // For what only other programs do: some machines' openssl refuses old algorithms and curves.
+    // The caller leaves the case out; the output names it.
+    bool Can(const std::string& commands) const {
+        std::string output;
+        if (Try(commands, output)) return true;
+        std::cout << "left out, because it is refused here: " << commands << std::endl;
+        return false;
     }
 
     TBytes Read(const std::string& name) const {
@@ -66,6 +70,15 @@ protected:
     }
 
 private:
+    bool Try(const std::string& commands, std::string& output) const {
+        std::string line = "cd " + folder_ + " && { set -e; " + commands + "\n} 2>&1";
+        FILE* pipe = ::popen(line.c_str(), "r");
+        std::array<char, 4096> buffer;
+        for (size_t count; (count = std::fread(buffer.data(), 1, buffer.size(), pipe)) > 0;)
+            output.append(buffer.data(), count);
+        return ::pclose(pipe) == 0;
+    }
+
     std::string folder_;
 };
 

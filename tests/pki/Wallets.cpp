@@ -11,8 +11,9 @@ protected:
         Make("root - ca\ninter root ca\nclient inter cn=client\nother - ca cn=other\n");
         Run("cat inter.pem root.pem other.pem >all.pem");
     }
-    void Export(const std::string& file, const std::string& options) {
-        Run("openssl pkcs12 -export -inkey client.key -in client.pem -certfile all.pem -out " + file + " " + options);
+    bool Export(const std::string& file, const std::string& options) {
+        return Can("openssl pkcs12 -export -inkey client.key -in client.pem -certfile all.pem -out " + file + " " +
+                   options);
     }
     static std::string Describe(const TWallet& wallet) {
         std::string result;
@@ -33,7 +34,7 @@ TEST_F(Wallets, AreReadWhateverProtectsThem) {
           "-passout pass:s\xC3\xA4"
           "cret"}) {
         SCOPED_TRACE(options);
-        Export("w", options);
+        if (!Export("w", options)) continue;
         std::string password = std::string(options).substr(std::string(options).find("pass:") + 5);
         password.resize(std::min(password.size(), password.find(' ')));
         TWallet wallet = ReadPkcs12(Read("w"), password);

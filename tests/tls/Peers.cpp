@@ -11,6 +11,8 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iostream>
+#include <sstream>
 
 std::string Output(const std::string& command) {
     std::string text;
@@ -106,6 +108,21 @@ const std::string& Certificates() {
 }
 
 std::string Certificate(const std::string& name) { return Certificates() + "/" + name; }
+
+bool Offers(const std::string& arguments, const std::string& suite) {
+    // `openssl ciphers` wants the list of older protocols last, without its option.
+    std::istringstream words(arguments);
+    std::string options, list = "DEFAULT";
+    for (std::string word; words >> word;) {
+        if (word == "-cipher") words >> list;
+        else if (word == "-ciphersuites" && words >> word) options += " -ciphersuites " + word;
+        else if (word.starts_with("-tls")) options += " " + word;
+    }
+    if (Output("openssl ciphers -V -s" + options + " " + list).find(" " + suite + " ") != std::string::npos)
+        return true;
+    std::cout << "left out, because openssl lacks " << suite << ": " << arguments << std::endl;
+    return false;
+}
 
 TProgram::TProgram(const std::string& command) {
     signal(SIGPIPE, SIG_IGN);

@@ -21,6 +21,11 @@ std::string Certificate(const std::string& name);  // "FOLDER/NAME"
 #define NEEDS_OPENSSL \
     if (Certificates().empty()) GTEST_SKIP() << "needs openssl"
 
+// Whether the installed openssl, as it is configured, offers a cipher suite when it is started
+// with these arguments. `suite` is its name there, or its code in the form "0xC0,0x2F". What is
+// lacking is named in the output, so that a caller can leave out just the case that needs it.
+bool Offers(const std::string& arguments, const std::string& suite);
+
 // A program that listens on a port of its own: "%d" in the command stands for it. Its input
 // and output are ours.
 class TProgram {

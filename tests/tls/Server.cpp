@@ -80,7 +80,8 @@ TEST(Server, ServesOpenssl) {
         {"rsa", "-tls1_2 -cipher AES128-SHA", "AES128-SHA"},
         {"rsa", "-tls1_1 -cipher ALL:@SECLEVEL=0", "ECDHE-RSA-AES256-SHA"},
     };
-    for (auto& client : cases)
+    for (auto& client : cases) {
+        if (!Offers(client.Arguments, client.Expected)) continue;
         for (bool withCertificate : {false, true}) {
             SCOPED_TRACE(std::string(client.Certificate) + " " + client.Arguments);
             THxSecurityOptions options;
@@ -104,6 +105,7 @@ TEST(Server, ServesOpenssl) {
             EXPECT_NE(output.find("\nReused"), output.npos) << output << server.Error;
             EXPECT_NE(output.find("\nhello\n"), output.npos) << output << server.Error;
         }
+    }
 }
 
 TEST(Server, SpeaksSsl3WhenAsked) {

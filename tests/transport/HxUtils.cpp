@@ -146,7 +146,10 @@ TEST(DhGroups, EqualTheOnesOfOpenssl) {
         std::string output(8192, '\0');
         output.resize(fread(output.data(), 1, output.size(), pipe));
         pclose(pipe);
-        if (output.empty()) GTEST_SKIP() << "openssl isn't here";
+        if (output.empty()) {
+            std::cout << "left out, because openssl doesn't know it: " << name << std::endl;
+            continue;
+        }
         EXPECT_NE(output.find(":" + prime + "\n"), output.npos) << name;
     }
     EXPECT_EQ(ModpPrime(1024).size(), 256u);
