@@ -86,6 +86,7 @@ public:
     int32_t BatchOffset = 0;       // 97: and from which one
     int32_t RowsProcessed = 0;     // 91
     TParsedSQLType ParsedSQLType = qtUnparsed;
+    void* Owner = nullptr;                             // who uses the command
     std::function<void(bool succeeded)> AfterExecute;  // after ExecuteBatch
 
     TQVConnection* GetConnection() const { return connection_; }

@@ -34,6 +34,7 @@ void TQVConnection::Assign(const TQVConnection& source) {
     Option47 = source.Option47;
     TimeKind = source.TimeKind;
     OnError = source.OnError;
+    IOHandler = source.IOHandler;
     HttpOptions = source.HttpOptions;
     ProxyOptions = source.ProxyOptions;
     SSLOptions = source.SSLOptions;
@@ -55,6 +56,7 @@ TQVConnection::TInternalCommand TQVConnection::AcquireInternalCommand() {
         command->SetConnection(this);
         InitInternalCommand(*command);
     }
+    command->Owner = Owner;
     return {command.release(), {this}};
 }
 

@@ -17,6 +17,7 @@ namespace lumaris {
 
 class TQVCommand;
 class TQVConnectionPool;
+class TQVIOHandler;
 class TQVRecordSet;
 
 // What was going on when a connection was lost.
@@ -78,6 +79,8 @@ public:
     TSSLOptions SSLOptions;          // 64 to 73
     TSSHOptions SSHOptions;          // 74 to 82
     TQVMapRules MapRules;
+    std::shared_ptr<TQVIOHandler> IOHandler;  // carries the connection's bytes; null: the driver's own
+    void* Owner = nullptr;                    // who uses the connection; its internal commands are his too
 
     std::function<void(TErrorEvent&)> OnError;
     std::function<void()> OnReconnectSuccess;

@@ -40,6 +40,7 @@ bool TQVConnectionPool::Return(std::unique_ptr<TQVConnection> connection) {
     std::shared_ptr<TQVConnectionPool> pool = std::exchange(connection->Pool, nullptr);
     if (!pool) throw EAssertionFailed("The connection belongs to no pool");
     connection->OnError = nullptr;
+    connection->Owner = nullptr;
     connection->OnReconnectSuccess = nullptr;
     connection->OnReconnectError = nullptr;
     return pool->PutConnection(std::move(connection));

@@ -81,6 +81,11 @@ void ReadTable(const TSQLInfo& info, TSelect& select, std::vector<TQVTableInfo>&
     }
     if (select.Code() == scOpenBracket) return;  // a function
     TQVTableInfo table{info.NormalizeName(name), {}};
+    if (SameText(select.Peek().Text, "PARTITION")) {  // (name) or FOR (value)
+        const size_t behind = select.Code(1) == scOpenBracket ? 1 : SameText(select.Peek(1).Text, "FOR") ? 2 : 0;
+        if (behind && select.Code(behind) == scOpenBracket)
+            for (size_t i = 0; i <= behind; ++i) select.Skip();
+    }
     const bool isFlashback = select.Code() == kwAs && SameText(select.Peek(1).Text, "OF");
     if (select.Code() == kwAs && !isFlashback) select.Take();
     if (!isFlashback && select.IsTableAlias()) table.TableAlias = info.NormalizeName(select.Take().Text);

@@ -87,8 +87,8 @@ std::string TSQLInfo::NormalizeName(std::string_view name, bool quoteNames, bool
     // A quoted name keeps its quotes: it may be a reserved word.
     if (IsQuoted(name)) return unquoteNames ? UnQuote(name) : std::string(name);
     std::string result(name);
-    if (IdentCase() == icUpper) result = AsciiUpper(result);
-    else if (IdentCase() == icLower) result = AsciiLower(result);
+    if (IdentCase() == icUpper) result = UpperText(result);
+    else if (IdentCase() == icLower) result = LowerText(result);
     return unquoteNames ? result : QuoteIfNeed(result);
 }
 

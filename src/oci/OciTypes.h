@@ -90,6 +90,7 @@ enum TAttribute : uint32_t {
     AttrCacheOptSize = 34, AttrCacheMaxSize = 35,  // of an environment
     AttrLinkName = 111, AttrHasDefault = 212, AttrIoMode = 213,
     // Of client libraries only.
+    AttrEnvUtf16 = 209,
     AttrTransaction = 8, AttrInternalName = 25, AttrXid = 27, AttrTransactionName = 29, AttrMaxDataSize = 33,
     AttrFailoverCallback = 43, AttrProxyCredentials = 99, AttrMaxCharSize = 163, AttrStmtCacheSize = 176,
     AttrNotificationPort = 390,

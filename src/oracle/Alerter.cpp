@@ -160,6 +160,7 @@ void TOCIAlerter::Start() {
     try {
         if (EventType == etAlert) RegisterEvents();
         PrepareWait();
+        listenSession_ = listenConnection_.SvcCtx();
         ending_ = ended_ = false;
         active_ = true;
         thread_ = std::thread([this] { Listen(); });
@@ -177,15 +178,14 @@ void TOCIAlerter::Stop() {
     ending_ = true;
     changed_.notify_all();
     if (!thread_.joinable() || thread_.get_id() == std::this_thread::get_id()) return;
-    // The wait may not have begun yet, or be over: break until the thread has noticed.
+    // The wait may not have begun yet, or be over: break until the thread has noticed. Under the
+    // lock, so that no break is late and hits what the thread runs after its wait.
     while (!ended_) {
-        guard.unlock();
         try {
-            wait_.BreakExec();
-        } catch (...) {
-            // There was nothing to break.
+            listenSession_->Break();
+        } catch (const EError&) {
+            // A library that can't: the wait ends by itself.
         }
-        guard.lock();
         changed_.wait_for(guard, std::chrono::milliseconds(200), [&] { return ended_; });
     }
     guard.unlock();

@@ -54,6 +54,7 @@ private:
     bool Rest();
 
     TOCIConnection listenConnection_;
+    TSvcCtxRef listenSession_;  // of the running thread, for breaks
     TOCICommand wait_;
     std::thread thread_;
     std::mutex lock_;

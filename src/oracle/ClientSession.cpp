@@ -66,18 +66,35 @@ int32_t TOCIConnection::HandleFailover(void*, void*, void* context, uint32_t typ
 
 void* TOCIConnection::GetLDA() {
     CheckConnected();
-    if (!svcCtx_->Environment->OldStyle) throw EError("Need Oracle 7.3 Call Interface");
-    return svcCtx_->GetHandleAttr(svcCtx_->Handle(), oci::HandleSvcCtx, oci::AttrLogonArea);
+    if (svcCtx_->Environment->OldStyle)
+        return svcCtx_->GetHandleAttr(svcCtx_->Handle(), oci::HandleSvcCtx, oci::AttrLogonArea);
+    if (!svcCtx_->Home.HasOCI7()) throw EError("Need Oracle 7.3 Call Interface");
+    if (!logonArea_) {
+        auto area = std::make_unique<TLogonArea>();
+        Check(svcCtx_->API.OCISvcCtxToLda(svcCtx_->Handle(), svcCtx_->ErrorHandle(), area.get()));
+        logonArea_ = std::move(area);
+    }
+    return logonArea_.get();
+}
+
+void TOCIConnection::TakeLDABack() {
+    if (!logonArea_) return;
+    void* svc = svcCtx_->Handle();
+    Check(svcCtx_->API.OCILdaToSvcCtx(&svc, svcCtx_->ErrorHandle(), logonArea_.get()));
+    logonArea_.reset();
 }
 
 void TOCIConnection::SetLDA(void* area) {
+    if (area && area == logonArea_.get()) return TakeLDABack();
     Disconnect();
     if (!area) return;
-    OldInterface = true;
     TSvcCtxRef svcCtx = MakeSvcCtx();
     svcCtx->AllocHandle();
-    svcCtx->Check(svcCtx->API.OCIAttrSet1(svcCtx->Handle(), oci::HandleSvcCtx, area, 0, oci::AttrLogonArea,
-                                          svcCtx->ErrorHandle()));
+    void* svc = svcCtx->Handle();
+    void* err = svcCtx->ErrorHandle();
+    svcCtx->Check(svcCtx->Environment->OldStyle
+                      ? svcCtx->API.OCIAttrSet1(svc, oci::HandleSvcCtx, area, 0, oci::AttrLogonArea, err)
+                      : svcCtx->API.OCILdaToSvcCtx(&svc, err, area));
     SetSvcCtx(std::move(svcCtx));
 }
 
@@ -85,17 +102,9 @@ void TOCIConnection::SetNonBlocking(bool on) {
     if (!Connected) return;
     const TOci7Table* old = svcCtx_->Home.API7();
     if (!old) throw EError("OCI is not inizialized");
-    auto set = on ? old->onbset : old->onbclr;
-    if (svcCtx_->Environment->OldStyle) {
-        if (set(GetLDA()) != oci::Success) throw EError("The session can't be switched");
-        return;
-    }
-    // While its logon area is in use, the session has no other handle.
-    alignas(16) uint8_t area[512] = {};
-    void* svc = svcCtx_->Handle();
-    Check(svcCtx_->API.OCISvcCtxToLda(svc, svcCtx_->ErrorHandle(), area));
-    int32_t status = set(area);
-    Check(svcCtx_->API.OCILdaToSvcCtx(&svc, svcCtx_->ErrorHandle(), area));
+    const bool wasTaken = logonArea_ != nullptr;
+    int32_t status = (on ? old->onbset : old->onbclr)(GetLDA());
+    if (!wasTaken) TakeLDABack();
     if (status != oci::Success) throw EError("The session can't be switched");
 }
 

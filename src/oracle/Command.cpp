@@ -87,7 +87,10 @@ const TSvcCtxRef& TOCICommand::CurrentSvcCtx() {
 
 void TOCICommand::Prepare() {
     CheckSession();
-    if (GetCursorState() != csInactive) return;
+    if (GetCursorState() != csInactive) {
+        if (!IsOwnCursor() || cursor_->GetSvcCtx() == oraConnection_->SvcCtx()) return;
+        Unprepare();  // it belongs to a session that has ended
+    }
     CurrentSvcCtx();
     cursor_->Init(svcCtx_);
     rowsProcessed_ = fetchedRows_ = 0;
@@ -96,7 +99,7 @@ void TOCICommand::Prepare() {
     text_ = TStatementText(GetSQL());
     PrepareText();
     // Only the direct protocol does without the semicolon by itself.
-    if (!svcCtx_->Home.IsDirect() && text_.Text().ends_with(';') && sqlType_ != SqlUnknown && sqlType_ != SqlBlock) {
+    if (!svcCtx_->Home.IsDirect() && text_.Text().ends_with(';') && ReadsOrWritesRows()) {
         std::string_view sql = TrimRight(GetSQL());
         text_ = TStatementText(sql.substr(0, sql.size() - 1));
         PrepareText();
@@ -116,6 +119,8 @@ void TOCICommand::PrepareText() {
         case 4: sqlType_ = SqlInsert; break;
         case 8:
         case 9: sqlType_ = SqlBlock; break;
+        case 14:
+        case 15: sqlType_ = SqlUnbound; break;
         case 16: sqlType_ = SqlMerge; break;
         default: sqlType_ = SqlUnknown;
     }

@@ -19,6 +19,7 @@ enum TSQLFunction : uint16_t {
     SqlSelect = 4,
     SqlUpdate = 5,
     SqlDelete = 9,
+    SqlUnbound = 27,  // runs without its parameters
     SqlBlock = 34,
     SqlMerge = 189,
 };
@@ -67,7 +68,7 @@ public:
     void SetConnection(TQVConnection* connection) override;
     TOCIConnection* Connection() const { return oraConnection_; }
 
-    void Prepare() override;  // sends nothing
+    void Prepare() override;  // sends nothing; Execute repeats it after a new logon
     void Unprepare() override;
     void Execute() override;
     bool IsBatchStatement() override { return true; }
@@ -80,7 +81,8 @@ public:
     void SetCursorState(TCursorState state) override { cursor_->State = state; }
 
     uint16_t SQLType() const { return sqlType_; }  // a TSQLFunction
-    bool IsBlock() const;                          // PL/SQL; known before the statement is prepared
+    bool ReadsOrWritesRows() const { return sqlType_ != SqlUnknown && sqlType_ != SqlBlock && sqlType_ != SqlUnbound; }
+    bool IsBlock() const;  // PL/SQL; known before the statement is prepared
     // Of the last execution, or the rows fetched from it so far.
     int64_t GetRowsProcessed() const { return fetchedRows_ ? fetchedRows_ : rowsProcessed_; }
     const std::string& GetRowId() const { return rowId_; }
@@ -135,7 +137,10 @@ private:
         int32_t Data, Precision, Scale;
     };
     TOraParamDesc& AddArgument(std::string name);
+    struct TArgumentTables;
     void DescribeProc7(const std::string& name, int overload);
+    void AskOldLibrary(const std::string& name, TArgumentTables& tables);
+    void AskDescribePackage(const std::string& name, TArgumentTables& tables);
     void SetArgumentType(TOraParamDesc& param, uint32_t type, const TArgumentSize& size);
 
     TOraParamDesc& Param(size_t index) { return static_cast<TOraParamDesc&>(Params()[index]); }

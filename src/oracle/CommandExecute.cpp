@@ -33,8 +33,8 @@ void TOCICommand::Execute() {
         if (!prepared && GetCursorState() != csInactive) Unprepare();
     };
     try {
-        if (!prepared) Prepare();
-        BindParams();
+        Prepare();
+        if (sqlType_ != SqlUnbound) BindParams();
         ExecutePrepared();
     } catch (...) {
         finish();
@@ -66,6 +66,7 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
                                               param.IsWideText());
     }
     if (param.client_ && IsInput(param.GetParamType())) param.client_->Give(param.Array());
+    param.tableLength_ = uint32_t(param.GetArraySize());
     if (param.bindHandle_) return;
 
     const TOciTable& api = svcCtx_->API;
@@ -99,15 +100,14 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
         type = oci::TypeBoolean;
     }
     if (param.IsTable) {
-        maxArray = param.tableLength_ = uint32_t(param.GetArraySize());
+        maxArray = param.tableLength_;
         currentArray = &param.tableLength_;
     }
 
     void* bind = nullptr;
     TOCIText name(param.GetName(), svcCtx_->Environment->Unicode);
     Check(api.OCIBindByName(cursor_->GetOCIStmt(), &bind, error, name.Data(), int32_t(name.Size()), value, size, type,
-                            param.indicators_.data(), lengths, nullptr,
-                            maxArray, currentArray, mode));
+                            param.indicators_.data(), lengths, nullptr, maxArray, currentArray, mode));
     if (IsStructuredType(param.GetDataType())) {
         TOraObjectValue& object = param.ItemStructure(0);
         Check(api.OCIBindObject(bind, error,
@@ -201,7 +201,8 @@ int32_t TOCICommand::Run(uint32_t mode) {
         }
         if (status == oci::NeedData) status = ExchangePieces(mode);
         errorOffset_ = status == oci::Error ? ReadErrorOffset() : 0;
-        if (status == oci::NoData) status = oci::Success;  // no row was found, or touched
+        // No row was found, or touched. To a block it is an error that nobody handled.
+        if (status == oci::NoData && ReadsOrWritesRows()) status = oci::Success;
         Check(status);
     } catch (...) {
         if (GetCursorState() != csInactive) SetCursorState(before);
@@ -290,6 +291,10 @@ void TOCICommand::ReadOutputs() {
         if (IsLongType(param.GetDataType())) param.pieces_.Finish();
         if (param.client_ && IsOutput(param.GetParamType())) param.client_->Take(param.Array());
         if (IsOutput(param.GetParamType())) param.TrimFixedText(TrimFixedText);
+        if (param.IsTable && IsOutput(param.GetParamType())) {
+            for (int32_t item = param.GetTableLength(); item < param.GetArraySize(); ++item)
+                param.SetItemNull(item, true);
+        }
         if (IsStructuredType(param.GetDataType()) && IsOutput(param.GetParamType())) param.ItemStructure(0).AfterRun();
         if (!IsLobType(param.GetDataType())) continue;
         if (!TemporaryLobs && IsInput(param.GetParamType())) WriteLobs(param, false);
@@ -313,7 +318,22 @@ void TOCICommand::ReadRowId() {
     Check(status);
     char text[4000];
     uint16_t size = sizeof text;
-    Check(api.OCIRowidToChar(descriptor, text, &size, svcCtx_->ErrorHandle()));
+    void* err = svcCtx_->ErrorHandle();
+    if (svcCtx_->Home.Has(9000) || svcCtx_->Environment->OldStyle) {
+        Check(api.OCIRowidToChar(descriptor, text, &size, err));
+    } else {  // an older client leaves that to the server
+        TRef<TOraCursor> cursor = MakeRef<TOraCursor>();
+        cursor->Init(svcCtx_);
+        Check(cursor->Prepare("begin :text := rowidtochar(:id); end;", false));
+        void* stmt = cursor->GetOCIStmt();
+        void* bind = nullptr;
+        int16_t indicators[2] = {};
+        Check(api.OCIBindByName(stmt, &bind, err, "text", 4, text, sizeof text, oci::TypeChar, &indicators[0], &size,
+                                nullptr, 0, nullptr, oci::ModeDefault));
+        Check(api.OCIBindByName(stmt, &bind, err, "id", 2, &descriptor, sizeof descriptor, oci::TypeRowId,
+                                &indicators[1], nullptr, nullptr, 0, nullptr, oci::ModeDefault));
+        Check(api.OCIStmtExecute(svcCtx_->Handle(), stmt, err, 1, 0, nullptr, nullptr, oci::ModeDefault));
+    }
     rowId_.assign(text, size);
 }
 

@@ -32,6 +32,15 @@ uint32_t SessionMode(uint8_t connectMode) {
     return connectMode < std::size(modes) ? modes[connectMode] : 0;
 }
 
+// After a failure, whose error counts.
+void Detach(const TOCISvcCtx& svcCtx, const TOCIHandle& server) noexcept {
+    try {
+        svcCtx.API.OCIServerDetach(server.Get(), svcCtx.ErrorHandle(), oci::ModeDefault);
+    } catch (...) {
+        // The library frees it with the handle.
+    }
+}
+
 }  // namespace
 
 TOCIConnection::TOCIConnection() : TQVConnection(std::make_unique<TOCITransaction>()) {
@@ -60,12 +69,12 @@ void DisconnectAll() noexcept {
 
 // --- Logon and logoff ---
 
-TSvcCtxRef TOCIConnection::MakeSvcCtx() const {
+TSvcCtxRef TOCIConnection::MakeSvcCtx(bool oldStyle) const {
     TOracleHomes& homes = TOracleHomes::Instance();
     THomeRef home = Direct ? homes.GetDirectHome() : homes.GetHome(HomeName);
     return std::make_shared<TOCISvcCtx>(
-        home->GetEnvironment(UnicodeEnvironment, Direct ? 0 : SubscriptionPort, OldInterface && !Direct), UseUnicode,
-        ThreadSafety);
+        home->GetEnvironment(UnicodeEnvironment, Direct ? 0 : SubscriptionPort, (OldInterface || oldStyle) && !Direct),
+        UseUnicode, ThreadSafety);
 }
 
 void TOCIConnection::Connect(const std::string& connectString) {
@@ -77,6 +86,12 @@ void TOCIConnection::Connect(const std::string& connectString) {
     try {
         Logon(connectString);
         Connected = true;
+        if (NeedsOldInterface()) {
+            Disconnect();
+            svcCtx_ = MakeSvcCtx(true);
+            Logon(connectString);
+            Connected = true;
+        }
         SetUpSession();
         TQVConnection::Connect(connectString);
     } catch (const EFailOver&) {
@@ -88,9 +103,17 @@ void TOCIConnection::Connect(const std::string& connectString) {
         } catch (...) {
             // The first error tells more.
         }
+        if (server_) Detach(*svcCtx_, server_);
         ReleaseSession();
         std::rethrow_exception(error);
     }
+}
+
+// A server of release 7 understands nothing else.
+bool TOCIConnection::NeedsOldInterface() {
+    const TOracleHome& home = svcCtx_->Home;
+    if (home.IsDirect() || !home.HasOCI7() || svcCtx_->Environment->OldStyle || !server_) return false;
+    return GetServerVersionNumber() / 1000 == 7;
 }
 
 // Names the server for a service context and hands over the options of the transport.
@@ -124,6 +147,7 @@ void TOCIConnection::Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server) {
                        uint16_t(UseUnicode ? CharsetUtf16 : CharsetUtf8));
     }
     svcCtx.SetAttr(handle, oci::HandleSvcCtx, oci::AttrIPVersion, int32_t(IPVersion));
+    setAddress(oci::AttrIOHandler, IOHandler.get());
     setAddress(oci::AttrHttpOptions, &HttpOptions);
     setAddress(oci::AttrProxyOptions, &ProxyOptions);
     setAddress(oci::AttrSSLOptions, &SSLOptions);
@@ -135,6 +159,7 @@ void TOCIConnection::Logon(const std::string& poolName) {
         throw EError("UseUnicode option must be set to True for Unicode OCI environment");
     }
     TOCISvcCtx& svcCtx = *svcCtx_;
+    if (ProxyConnection && svcCtx.Environment->OldStyle) throw EError("Need Oracle 8 Call Interface");
     session_ = svcCtx.Environment->AllocHandle(oci::HandleSession);
     if (ConnectionType == ctOCIPooled) return LogonPooled(poolName);
     svcCtx.AllocHandle();
@@ -176,6 +201,7 @@ void TOCIConnection::Disconnect() {
     std::exception_ptr error;
     if (NativeConnection && svcCtx_ && svcCtx_->Handle()) {
         try {
+            TakeLDABack();
             const TOciTable& api = svcCtx_->API;
             void* err = svcCtx_->ErrorHandle();
             if (svcCtx_->IsPooled()) {
@@ -197,6 +223,7 @@ void TOCIConnection::ReleaseSession() noexcept {
         svcCtx_->FreeHandle();
     }
     NativeConnection = true;
+    logonArea_.reset();
     session_.Free();
     server_.Free();
     svcCtx_.reset();
@@ -205,6 +232,7 @@ void TOCIConnection::ReleaseSession() noexcept {
     currentSchema_.clear();
     sessionUser_.clear();
     hasUnicodeDatabase_.reset();
+    charset_.reset();
     for (TNlsEntry& entry : nls_)
         if (!entry.SetByUser) entry.Value.clear();
 }
@@ -230,16 +258,29 @@ void TOCIConnection::AssignConnect(TOCIConnection* source) {
 }
 
 void TOCIConnection::ChangePassword(const std::string& newPassword) {
-    TSvcCtxRef svcCtx = svcCtx_;
-    TOCIHandle server, session;
+    TSvcCtxRef svcCtx = Connected ? svcCtx_ : MakeSvcCtx();
+    // What is opened for the change alone ends with it, however that turns out.
+    struct TOwnSession {
+        TOCISvcCtx& SvcCtx;
+        TOCIHandle Server, Session;
+        ~TOwnSession() {
+            if (!Server) return;
+            try {
+                SvcCtx.API.OCISessionEnd(SvcCtx.Handle(), SvcCtx.ErrorHandle(), Session.Get(), oci::ModeDefault);
+            } catch (...) {
+                // There was none yet.
+            }
+            Detach(SvcCtx, Server);
+            SvcCtx.FreeHandle();
+        }
+    } own{*svcCtx, {}, {}};
     if (!Connected) {
-        svcCtx = MakeSvcCtx();
         svcCtx->AllocHandle();
-        server = svcCtx->Environment->AllocHandle(oci::HandleServer);
-        session = svcCtx->Environment->AllocHandle(oci::HandleSession);
-        Attach(*svcCtx, server);
-        svcCtx->Check(svcCtx->API.OCIAttrSet1(svcCtx->Handle(), oci::HandleSvcCtx, session.Get(), 0, oci::AttrSession,
-                                              svcCtx->ErrorHandle()));
+        own.Session = svcCtx->Environment->AllocHandle(oci::HandleSession);
+        own.Server = svcCtx->Environment->AllocHandle(oci::HandleServer);
+        Attach(*svcCtx, own.Server);
+        svcCtx->Check(svcCtx->API.OCIAttrSet1(svcCtx->Handle(), oci::HandleSvcCtx, own.Session.Get(), 0,
+                                              oci::AttrSession, svcCtx->ErrorHandle()));
     }
     bool unicode = svcCtx->Environment->Unicode;
     TOCIText user(Username, unicode), oldText(Password, unicode), newText(newPassword, unicode);
@@ -247,10 +288,6 @@ void TOCIConnection::ChangePassword(const std::string& newPassword) {
     svcCtx->Check(svcCtx->API.OCIPasswordChange(svcCtx->Handle(), svcCtx->ErrorHandle(), user.Data(), user.Size(),
                                                 oldText.Data(), oldText.Size(), newText.Data(), newText.Size(),
                                                 logsOn));
-    if (!Connected) {
-        svcCtx->API.OCISessionEnd(svcCtx->Handle(), svcCtx->ErrorHandle(), session.Get(), oci::ModeDefault);
-        svcCtx->FreeHandle();
-    }
 }
 
 void TOCIConnection::BreakExec() {
@@ -259,7 +296,7 @@ void TOCIConnection::BreakExec() {
 
 // --- Errors ---
 
-void TOCIConnection::ProcessError(const TOCISvcCtx& svcCtx, int32_t status) {
+void TOCIConnection::ProcessError(const TOCISvcCtx& svcCtx, int32_t status, const TErrorHook& first) {
     constexpr int compiledWithErrors = 24344;
     std::string text;
     lastError_ = GetOraError(svcCtx.Errors(), status, text);
@@ -269,11 +306,17 @@ void TOCIConnection::ProcessError(const TOCISvcCtx& svcCtx, int32_t status) {
         return;
     }
     bool fail = true;
-    DoError(error, fail);
+    if (first) first(error, fail);
+    if (fail) DoError(error, fail);
     if (!fail) throw EAbort();
     throw error;
 }
 
 std::unique_ptr<TQVRecordSet> TOCIConnection::CreateRecordSet() { return std::make_unique<TOCIRecordSet>(); }
+
+TRef<TSharedObject> TOCIConnection::CreateObject(uint16_t dataType) {
+    if (!IsStructuredType(dataType) || !ObjectRoom()) throw EError("Invalid object type");
+    return ObjectRoom()->Create(dataType, svcCtx_, nullptr);
+}
 
 }  // namespace lumaris

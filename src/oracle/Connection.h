@@ -78,8 +78,7 @@ public:
     // foError, true makes it try again.
     std::function<bool(TFailoverEvent event, uint32_t type)> OnFailover;
 
-    // Kept for programs that set them.
-    uint16_t CharLength = 0;       // 1009
+    uint16_t CharLength = 0;       // 1009: bytes that a character may take; 0: see GetCharLength
     bool KeepObjectTypes = false;  // 1027
 
     // How columns become fields.
@@ -115,9 +114,20 @@ public:
     std::string GetServerVersionFull() override;  // the banner
     std::string GetClientVersion() override;
     uint16_t GetServerVersionNumber();  // 19300
-    int32_t GetMaxStringSize() const { return GetConnected() ? 4000 : 0; }
+    int32_t GetMaxStringSize() const {  // less in release 7
+        return !GetConnected() ? 0 : svcCtx_->Environment->OldStyle ? 2000 : 4000;
+    }
     const std::string& GetCachedSchema();  // names as the dictionary has them
     const std::string& GetCachedSessionUser();
+    // The session's character set, as CharsetName or the release has it, and the bytes that a
+    // character of the database takes. 0 and 1 when the server can't tell.
+    struct TCharset {
+        uint16_t Id = 0;
+        uint16_t MaxCharLength = 1, MinCharLength = 1;
+    };
+    const TCharset& GetCharset();
+    // CharLength, or what the session's character set says.
+    uint16_t GetCharLength();
     // Whether the database's own character set holds every text.
     bool HasUnicodeDatabase();
     std::string GetAuditBanner() { return GetBanner(oci::AttrAuditBanner); }
@@ -134,13 +144,16 @@ public:
 
     std::unique_ptr<TQVCommand> CreateCommand() override { return std::make_unique<TOCICommand>(); }
     std::unique_ptr<TQVRecordSet> CreateRecordSet() override;
+    // An object, REF, collection, XMLTYPE or ANYDATA of this session, without a type yet.
+    TRef<TSharedObject> CreateObject(uint16_t dataType) override;
 
     // Queries whose rows had LOBs. Those that come with the execution bring locators only,
     // and each LOB would cost a call: such a query is better executed first and fetched then.
     std::unordered_set<std::string> LobQueries;
 
-    // For programs that call functions of release 7 themselves: the logon area of a session with
-    // OldInterface, and a session in an area that somebody else has logged on.
+    // For programs that call functions of release 7 themselves: the logon area of the session, and
+    // a session in an area that somebody else has logged on. Without OldInterface, the session has
+    // nothing but its area until SetLDA takes that back, or Disconnect.
     void* GetLDA();
     void SetLDA(void* area);
     // Whether calls return at once and answer ORA-03123 until they are done.
@@ -154,7 +167,9 @@ public:
 
     // Raises the error of a call, after the frame's error handling had its say: the hook
     // may turn it into EAbort. An information status is handed to OnInfoMessage.
-    void ProcessError(const TOCISvcCtx& svcCtx, int32_t status);
+    // `first`, if any, is asked before.
+    using TErrorHook = std::function<void(const EQVError& error, bool& fail)>;
+    void ProcessError(const TOCISvcCtx& svcCtx, int32_t status, const TErrorHook& first = {});
     std::function<void(const EOraError&)> OnInfoMessage;
     int LastError() const { return lastError_; }
 
@@ -172,12 +187,15 @@ private:
     void ApplyNlsParams();
     static int32_t HandleFailover(void* svc, void* env, void* context, uint32_t type, uint32_t event) noexcept;
     void SetUpSession();
-    TSvcCtxRef MakeSvcCtx() const;
+    TSvcCtxRef MakeSvcCtx(bool oldStyle = false) const;
+    bool NeedsOldInterface();
     void Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server);
     void ReleaseSession() noexcept;
     template <class TSelf, class TUse>
     static bool VisitOption(TSelf& self, int code, TUse use);
     void CheckConnected() const;
+    std::string DefaultSchema() const;  // that a session starts in
+    std::string AskContext(const char* name, const std::string& formerly);
     std::string GetBanner(oci::TAttribute attribute);
 
     void SetOptimizerMode();
@@ -185,7 +203,13 @@ private:
     void ReadNlsParams();
     void InitInternalCommand(TQVCommand& command) override { command.AutoCommit = false; }
 
+    void TakeLDABack();
+
     TSvcCtxRef svcCtx_;
+    struct alignas(16) TLogonArea {
+        uint8_t Bytes[512] = {};  // more than it needs
+    };
+    std::unique_ptr<TLogonArea> logonArea_;  // while it stands for the session
     TOCIHandle server_;
     TOCIHandle session_;
     struct TFailover {
@@ -193,6 +217,7 @@ private:
         void* Context;
     } failover_;
     std::optional<bool> hasUnicodeDatabase_;
+    std::optional<TCharset> charset_;
     std::unique_ptr<TCallTimeout> timeout_;  // made by the first call with a limit
     int lastError_ = 0;
 

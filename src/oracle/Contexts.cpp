@@ -37,10 +37,32 @@ TOCIEnvironment::TOCIEnvironment(THomeRef home, bool unicode, int32_t port, bool
     errorHandle_ = AllocHandle(oci::HandleError);
     constexpr uint16_t firstWithEvents = 10200;
     if (port && !Home->IsDirect() && Home->Version() >= firstWithEvents) {
-        CheckOraStatus({API, errorHandle_.Get(), Unicode},
-                       API.OCIAttrSet1(Handle(), oci::HandleEnv, &port, 0, oci::AttrNotificationPort,
-                                       errorHandle_.Get()));
+        CheckOraStatus(
+            {API, errorHandle_.Get(), Unicode},
+            API.OCIAttrSet1(Handle(), oci::HandleEnv, &port, 0, oci::AttrNotificationPort, errorHandle_.Get()));
     }
+}
+
+TOCIEnvironment::TOCIEnvironment(THomeRef home, void* foreignHandle)
+    : Home(std::move(home)),
+      OldStyle(false),
+      API(Home->API()),
+      Unicode(IsUtf16(*Home, foreignHandle)),
+      SubscriptionPort(0),
+      handle_(API, foreignHandle, oci::HandleEnv),
+      isForeign_(true) {
+    errorHandle_ = AllocHandle(oci::HandleError);
+}
+
+bool TOCIEnvironment::IsUtf16(const TOracleHome& home, void* handle) {
+    if (!home.Has(9000)) return false;
+    const TOciTable& api = home.API();
+    void* err = nullptr;
+    CheckOraStatus({api, nullptr}, api.OCIHandleAlloc(handle, &err, oci::HandleError, 0, nullptr));
+    TOCIHandle owner(api, err, oci::HandleError);
+    uint8_t isUtf16 = 0;
+    CheckOraStatus({api, err}, api.OCIAttrGet1(handle, oci::HandleEnv, &isUtf16, nullptr, oci::AttrEnvUtf16, err));
+    return isUtf16;
 }
 
 void* TOCIEnvironment::CreateDirect() const {

@@ -43,6 +43,10 @@ private:
 // refuses.
 class TOCIEnvironment {
 public:
+    ~TOCIEnvironment() {
+        if (isForeign_) handle_.Forget();
+    }
+
     // A handle made on this environment; raises EOraError when there is none to have.
     TOCIHandle AllocHandle(oci::THandleType type) const;
 
@@ -56,11 +60,14 @@ public:
 private:
     friend class TOracleHome;
     TOCIEnvironment(THomeRef home, bool unicode, int32_t port, bool oldStyle);
+    TOCIEnvironment(THomeRef home, void* foreignHandle);
+    static bool IsUtf16(const TOracleHome& home, void* handle);
     void* CreateDirect() const;
     void* CreateClient() const;
 
     TOCIHandle handle_;
     TOCIHandle errorHandle_;
+    bool isForeign_ = false;
 };
 
 // What a connection, and everything made on it, calls the server through. Whoever holds a

@@ -1,6 +1,6 @@
 // Transactions whose branches several servers keep, by way of a client library.
 
-#include <cstring>
+#include <algorithm>
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
@@ -10,7 +10,8 @@ namespace lumaris {
 
 namespace {
 
-// As transaction managers hand them around.
+// As transaction managers hand them around: the XA standard's fields are longs, which makes 152
+// bytes on 64-bit Linux.
 struct TXid {
     long Format = 0;
     long GlobalSize = 0, BranchSize = 0;
@@ -40,11 +41,12 @@ void TOCITransaction::SetBranchQualifier(size_t connection, TByteView qualifier)
 }
 
 void TOCITransaction::Check(size_t index, int32_t status) {
-    if (status != oci::Success) Connection(index).ProcessError(*Connection(index).SvcCtx(), status);
+    if (status != oci::Success) Connection(index).ProcessError(*branches_[index].SvcCtx, status, OnError);
 }
 
 int32_t TOCITransaction::CallBranch(size_t index, TEndCall call, uint32_t flags) {
-    TOCISvcCtx& svcCtx = *Connection(index).SvcCtx();
+    TOCISvcCtx& svcCtx = *branches_[index].SvcCtx;
+    if (!svcCtx.Handle()) throw EError("One of the connections in the transaction is not active");
     auto lock = svcCtx.Lock();
     return (svcCtx.API.*call)(svcCtx.Handle(), svcCtx.ErrorHandle(), flags);
 }
@@ -64,11 +66,7 @@ void TOCITransaction::StartBranches() {
         for (size_t i = 0; i < branches_.size(); ++i) StartBranch(i, flags);
     } catch (...) {
         std::exception_ptr error = std::current_exception();
-        try {
-            EndBranches(Resume ? &TOciTable::OCITransDetach : &TOciTable::OCITransRollback);
-        } catch (...) {
-            // The first error tells more.
-        }
+        LeaveBranches(Resume ? &TOciTable::OCITransDetach : &TOciTable::OCITransRollback);
         std::rethrow_exception(error);
     }
 }
@@ -78,6 +76,7 @@ void TOCITransaction::StartBranch(size_t index, uint32_t flags) {
     if (svcCtx.Home.IsDirect()) throw EError("Distributed transactions are not supported in Direct mode");
     if (svcCtx.Environment->OldStyle) throw EError("Need Oracle 8 Call Interface");
     TBranch& branch = branches_[index];
+    branch.SvcCtx = Connection(index).SvcCtx();
     branch.Handle = svcCtx.Environment->AllocHandle(oci::HandleTransaction);
     void* handle = branch.Handle.Get();
     auto attach = [&](void* transaction) {
@@ -104,6 +103,7 @@ void TOCITransaction::StartBranch(size_t index, uint32_t flags) {
     } catch (...) {
         attach(nullptr);
         branch.Handle.Free();
+        branch.SvcCtx.reset();
         throw;
     }
     branch.State = tsActive;
@@ -111,9 +111,15 @@ void TOCITransaction::StartBranch(size_t index, uint32_t flags) {
 
 void TOCITransaction::CommitBranches() {
     TQVTransaction::CheckActive();
-    const bool isOne = branches_.size() == 1;
-    for (size_t i = 0; !isOne && i < branches_.size(); ++i) {
-        if (branches_[i].State != tsActive) continue;
+    // The server has undone the work of a session that is gone.
+    if (std::ranges::any_of(branches_, [](const TBranch& branch) { return !branch.SvcCtx->Handle(); }))
+        return EndBranches(&TOciTable::OCITransRollback);
+    if (branches_.size() == 1) {
+        Check(0, CallBranch(0, &TOciTable::OCITransCommit, oci::ModeDefault));
+        branches_[0].State = tsFinished;
+        return FreeBranches();
+    }
+    for (size_t i = 0; i < branches_.size(); ++i) {
         int32_t status = CallBranch(i, &TOciTable::OCITransPrepare, oci::ModeDefault);
         if (status == oci::Success) {
             branches_[i].State = tsPrepared;
@@ -121,28 +127,25 @@ void TOCITransaction::CommitBranches() {
             branches_[i].State = tsFinished;
         } else {
             // Read now: the calls that follow overwrite it.
-            std::string text;
-            int code = GetOraError(Connection(i).SvcCtx()->Errors(), status, text);
-            EndBranches(&TOciTable::OCITransRollback);
-            throw EOraError(code, std::string(TrimRight(text)));
+            std::exception_ptr error;
+            try {
+                Check(i, status);
+            } catch (...) { error = std::current_exception(); }
+            LeaveBranches(&TOciTable::OCITransRollback);
+            std::rethrow_exception(error);
         }
     }
-    for (size_t i = 0; i < branches_.size(); ++i) {
-        if (branches_[i].State != (isOne ? tsActive : tsPrepared)) continue;
-        Check(i, CallBranch(i, &TOciTable::OCITransCommit, isOne ? uint32_t(oci::ModeDefault) : TransTwoPhase));
-        branches_[i].State = tsFinished;
-    }
-    FreeBranches();
+    EndBranches(&TOciTable::OCITransCommit, TransTwoPhase);
 }
 
 // One that fails doesn't keep the others waiting; its error is raised at the end.
-void TOCITransaction::EndBranches(TEndCall call) {
+void TOCITransaction::EndBranches(TEndCall call, uint32_t flags) {
     TQVTransaction::CheckActive();
     std::exception_ptr error;
     for (size_t i = 0; i < branches_.size(); ++i) {
         if (branches_[i].State != tsActive && branches_[i].State != tsPrepared) continue;
         try {
-            Check(i, CallBranch(i, call, oci::ModeDefault));
+            Check(i, CallBranch(i, call, flags));
         } catch (...) {
             if (!error) error = std::current_exception();
         }
@@ -152,14 +155,24 @@ void TOCITransaction::EndBranches(TEndCall call) {
     if (error) std::rethrow_exception(error);
 }
 
+// After an error, which tells more than those that follow.
+void TOCITransaction::LeaveBranches(TEndCall call) noexcept {
+    try {
+        EndBranches(call);
+    } catch (...) {}
+}
+
 void TOCITransaction::FreeBranches() {
     Active = false;
-    for (size_t i = 0; i < branches_.size(); ++i) {
-        if (std::exchange(branches_[i].State, tsInactive) != tsFinished) continue;
-        TOCISvcCtx& svcCtx = *Connection(i).SvcCtx();
-        svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, nullptr, 0, oci::AttrTransaction,
-                               svcCtx.ErrorHandle());
-        branches_[i].Handle.Free();
+    for (TBranch& branch : branches_) {
+        if (std::exchange(branch.State, tsInactive) != tsFinished) continue;
+        TOCISvcCtx& svcCtx = *branch.SvcCtx;
+        if (svcCtx.Handle()) {
+            svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, nullptr, 0, oci::AttrTransaction,
+                                   svcCtx.ErrorHandle());
+        }
+        branch.Handle.Free();
+        branch.SvcCtx.reset();
     }
 }
 

@@ -167,6 +167,18 @@ std::shared_ptr<TOCIEnvironment> TOracleHome::GetEnvironment(bool unicode, int32
     return environment;
 }
 
+std::shared_ptr<TOCIEnvironment> TOracleHome::GetEnvironmentByHandle(void* handle) {
+    Init();
+    std::lock_guard lock(mutex_);
+    for (auto& known : environments_) {
+        auto environment = known.lock();
+        if (environment && environment->Handle() == handle) return environment;
+    }
+    std::shared_ptr<TOCIEnvironment> environment(new TOCIEnvironment(shared_from_this(), handle));
+    environments_.push_back(environment);
+    return environment;
+}
+
 // --- The list ---
 
 TOracleHomes& TOracleHomes::Instance() {

@@ -50,6 +50,9 @@ public:
     // `oldStyle` works through the interface of release 7. A port is for notifications.
     std::shared_ptr<TOCIEnvironment> GetEnvironment(bool unicode, int32_t port = 0, bool oldStyle = false);
 
+    // One that somebody else has made, and frees.
+    std::shared_ptr<TOCIEnvironment> GetEnvironmentByHandle(void* handle);
+
     const TOciTable& API() const { return direct_ ? *direct_ : api_; }
     const TOci7Table* API7() const { return oci7_.get(); }
 

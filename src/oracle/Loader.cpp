@@ -86,6 +86,12 @@ void TOCILoader::FillColumn(TQVLoaderColumn& base, const TFieldDesc& field) cons
     }
 }
 
+const TOCISvcCtx& TOCILoader::SvcCtx() {
+    if (svcCtx_ && svcCtx_->Handle()) return *svcCtx_;
+    FreeDirectPath();
+    throw EError("Connection must be defined");
+}
+
 void TOCILoader::InternalPrepare() {
     if (!oraConnection_ || !oraConnection_->SvcCtx()) throw EError("Connection must be defined");
     if (DirectPath) PrepareDirectPath();
@@ -139,16 +145,17 @@ bool TOCILoader::IsWide(const TOCILoaderColumn& column) const {
     bool isText = column.DataType == fdtString || column.DataType == fdtWideString || column.DataType == fdtFixedChar ||
                   column.DataType == fdtFixedWideChar || column.DataType == fdtOraClob ||
                   column.DataType == fdtWideOraClob || column.DataType == fdtNClob;
-    return oraConnection_->UseUnicode && isText && SvcCtx().Home.Version() >= firstWithWideColumns;
+    return oraConnection_->UseUnicode && isText && svcCtx_->Home.Version() >= firstWithWideColumns;
 }
 
 void TOCILoader::PrepareDirectPath() {
+    FreeDirectPath();
+    svcCtx_ = oraConnection_->SvcCtx();
     const TOCISvcCtx& svc = SvcCtx();
     if (svc.Home.IsDirect()) throw EError("Direct path loading is not supported in Direct mode");
     if (svc.Home.Version() < 8100) throw EError("Need Oracle 8i Call Interface");
     if (svc.Environment->OldStyle) throw EError("Need Oracle 8 Call Interface");
 
-    FreeDirectPath();
     context_ = svc.Environment->AllocHandle(oci::HandleDirPathContext);
     const TSQLInfo& info = insert_.GetSQLInfo();
     TSQLObjectInfo table = info.SplitObjectName(info.NormalizeName(TableName, QuoteNames));
@@ -353,6 +360,7 @@ void TOCILoader::FreeDirectPath() noexcept {
     stream_.Free();
     columnArray_.Free();
     context_.Free();
+    svcCtx_.reset();
     rows_ = TBytes();
     longValues_.clear();
 }
@@ -369,6 +377,7 @@ void TOCILoader::DoPutColumnData(int32_t index, int32_t row, const TVariant& val
     int32_t item = row - loadedRows_ - 1;
     if (!DirectPath) return insert_.Params()[size_t(index)].SetItemValue(item, value);
 
+    SvcCtx();
     TOCILoaderColumn& column = Column(size_t(index));
     TCell cell{nullptr, 0};
     if (value.HasValue()) {
@@ -399,6 +408,7 @@ void TOCILoader::Reset() {
     TQVLoader::Reset();
     longValues_.clear();
     filled_.assign(filled_.size(), false);
+    if (columnArray_ && !svcCtx_->Handle()) FreeDirectPath();
     if (!columnArray_) return;
     const TOCISvcCtx& svc = SvcCtx();
     svc.Check(svc.API.OCIDirPathColArrayReset(columnArray_.Get(), svc.ErrorHandle()));
@@ -406,11 +416,13 @@ void TOCILoader::Reset() {
 }
 
 void TOCILoader::Finish() {
+    if (context_) SvcCtx();
     Reset();
     if (context_) {
-        int32_t status = SvcCtx().API.OCIDirPathFinish(context_.Get(), SvcCtx().ErrorHandle());
+        TSvcCtxRef svcCtx = svcCtx_;
+        int32_t status = svcCtx->API.OCIDirPathFinish(context_.Get(), svcCtx->ErrorHandle());
         FreeDirectPath();
-        SvcCtx().Check(status);
+        svcCtx->Check(status);
     }
     if (DirectPath) return;
     insert_.Unprepare();

@@ -61,7 +61,8 @@ private:
     };
 
     TOCILoaderColumn& Column(size_t index) const { return static_cast<TOCILoaderColumn&>(*Columns()[index]); }
-    const TOCISvcCtx& SvcCtx() const { return *oraConnection_->SvcCtx(); }
+    // That of the direct path. When it has ended, frees the path and raises an error.
+    const TOCISvcCtx& SvcCtx();
     void PrepareInsert();
     void PrepareDirectPath();
     void DescribeColumn(void* columnList, size_t index);
@@ -78,6 +79,7 @@ private:
     TOCICommand insert_;
     int32_t batchRows_ = 0;
 
+    TSvcCtxRef svcCtx_;
     TOCIHandle context_, columnArray_, stream_;
     size_t rowSize_ = 0;
     TBytes rows_;

@@ -38,6 +38,13 @@ void TOraLob::FreeLocator(const TOCISvcCtx& svcCtx, void* locator, bool isFile) 
     }
 }
 
+void TOraLob::SetSvcCtx(const TSvcCtxRef& svcCtx) {
+    if (svcCtx == svcCtx_) return;
+    if (svcCtx_ && svcCtx_->Handle()) CheckValue();
+    Disconnect();
+    svcCtx_ = svcCtx;
+}
+
 void** TOraLob::GetOCILobLocatorPtr() {
     if (!svcCtx_) throw EError("OCISvcCtx is not defined");
     if (!locator_) locator_ = AllocLocator(*svcCtx_, type_ == ltFile);

@@ -15,6 +15,9 @@ class TOraLob : public TBlob {
 public:
     TOraLob(TSvcCtxRef svcCtx, TLobType type, bool isUnicode = false);
 
+    // Goes over to another session, with its contents.
+    void SetSvcCtx(const TSvcCtxRef& svcCtx);
+
     // The locator, allocated on first use, and the place where it stands, which a bind or
     // define fills.
     void* GetOCILobLocator() { return *GetOCILobLocatorPtr(); }

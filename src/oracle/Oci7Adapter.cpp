@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "base/Text.h"
+#include "oracle/Command.h"
 #include "oracle/Oci7Table.h"
 #include "oracle/Text.h"
 #include "oravalues/RowId.h"
@@ -431,7 +432,8 @@ int32_t Execute(void* svc, void* stmt, void* err, uint32_t iterations, uint32_t 
     int32_t status = CallInPieces(statement, 0, [&] {
         return api.oexn(&statement.Cursor, int32_t(std::max(iterations, 1u)), int32_t(rowOffset));
     });
-    if (status == NoDataFound || status == EndOfFetch) status = Success;
+    const bool isBlock = statement.Cursor.Function == SqlBlock;
+    if (status == EndOfFetch || (status == NoDataFound && !isBlock)) status = Success;
     if (status != Success) return Fail(err, api, session.Logon, status);
     statement.IsExecuted = true;
     return mode & ModeCommitOnSuccess ? OnLogon<&TOci7Table::ocom>(svc, err) : int32_t(Success);

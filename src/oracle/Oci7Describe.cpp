@@ -6,14 +6,11 @@
 
 namespace lumaris {
 
-namespace {
+static constexpr uint32_t MaxArguments = 150;
 
-constexpr uint32_t MaxArguments = 150;
-
-template <class T>
-using TTable = std::array<T, MaxArguments + 1>;
-
-struct TArgumentTables {
+struct TOCICommand::TArgumentTables {
+    template <class T>
+    using TTable = std::array<T, MaxArguments + 1>;
     TTable<uint16_t> Overload, Position, Level, NameSize, DataType;
     TTable<uint8_t> HasDefault, Mode, Radix;
     TTable<uint32_t> Size, Spare;
@@ -21,6 +18,8 @@ struct TArgumentTables {
     TTable<char[30]> Name;
     uint32_t Count;
 };
+
+namespace {
 
 // The codes that later descriptions use for the same types.
 uint32_t TodaysType(uint16_t type) {
@@ -37,20 +36,63 @@ uint32_t TodaysType(uint16_t type) {
 
 }  // namespace
 
+// The server's own package fills the tables for connections that don't have these functions.
+void TOCICommand::AskDescribePackage(const std::string& name, TArgumentTables& t) {
+    TQVConnection::TInternalCommand command = oraConnection_->AcquireInternalCommand();
+    command->SetSQL(
+        "begin sys.dbms_describe.describe_procedure(:object_name, null, null, :overload, :position, :level, "
+        ":argument, :datatype, :default, :in_out, :length, :precision, :scale, :radix, :spare);end;");
+    TParamDescs& params = command->Params();
+    params[0].SetDataType(fdtString);
+    params[0].SetValue(name);
+    constexpr size_t argument = 4;
+    for (size_t i = 1; i < params.Count(); ++i) {
+        auto& param = static_cast<TOraParamDesc&>(params[i]);
+        param.SetDataType(i == argument ? fdtString : fdtInt32);
+        param.SetSize(i == argument ? sizeof t.Name[0] : 0);
+        param.SetParamType(pdOutput);
+        param.IsTable = true;
+        param.SetArraySize(MaxArguments);
+    }
+    command->Execute();
+    t.Count = uint32_t(static_cast<TOraParamDesc&>(params[1]).GetTableLength());
+    for (uint32_t i = 0; i < t.Count; ++i) {
+        auto read = [&]<class T>(size_t param, T& value) {
+            const TVariant item = params[param].GetItemValue(int32_t(i));
+            value = item.HasValue() ? T(item.AsInt32()) : T();
+        };
+        read(1, t.Overload[i]);
+        read(2, t.Position[i]);
+        read(3, t.Level[i]);
+        t.NameSize[i] = uint16_t(params[argument].GetItemValue(int32_t(i)).AsText().copy(t.Name[i], sizeof t.Name[i]));
+        read(5, t.DataType[i]);
+        read(6, t.HasDefault[i]);
+        read(7, t.Mode[i]);
+        read(8, t.Size[i]);
+        read(9, t.Precision[i]);
+        read(10, t.Scale[i]);
+    }
+}
+
+void TOCICommand::AskOldLibrary(const std::string& name, TArgumentTables& t) {
+    t.Count = MaxArguments;
+    std::string text = name;
+    const TOci7Table& api = *svcCtx_->Home.API7();
+    void* area = oraConnection_->GetLDA();
+    int32_t status = api.odessp(area, text.data(), text.size(), nullptr, 0, nullptr, 0, t.Overload.data(),
+                                t.Position.data(), t.Level.data(), t.Name.data(), t.NameSize.data(), t.DataType.data(),
+                                t.HasDefault.data(), t.Mode.data(), t.Size.data(), t.Precision.data(), t.Scale.data(),
+                                t.Radix.data(), t.Spare.data(), &t.Count);
+    if (status == oci::Success) return;
+    char message[513] = {};
+    api.oerhms(area, int16_t(std::abs(status)), message, sizeof message - 1);
+    throw EOraError(std::abs(status), std::string(TrimRight(message)));
+}
+
 void TOCICommand::DescribeProc7(const std::string& name, int overload) {
     auto t = std::make_unique<TArgumentTables>();
-    t->Count = MaxArguments;
-    std::string text = name;
-    int32_t status = svcCtx_->Home.API7()->odessp(
-        oraConnection_->GetLDA(), text.data(), text.size(), nullptr, 0, nullptr, 0, t->Overload.data(),
-        t->Position.data(), t->Level.data(), t->Name.data(), t->NameSize.data(), t->DataType.data(),
-        t->HasDefault.data(), t->Mode.data(), t->Size.data(), t->Precision.data(), t->Scale.data(), t->Radix.data(),
-        t->Spare.data(), &t->Count);
-    if (status != oci::Success) {
-        char message[513] = {};
-        svcCtx_->Home.API7()->oerhms(oraConnection_->GetLDA(), int16_t(std::abs(status)), message, sizeof message - 1);
-        throw EOraError(std::abs(status), std::string(TrimRight(message)));
-    }
+    if (svcCtx_->Environment->OldStyle) AskOldLibrary(name, *t);
+    else AskDescribePackage(name, *t);
     if (t->Count > MaxArguments) throw EAssertionFailed("Too many arguments");
 
     Params().Clear();

@@ -85,6 +85,7 @@ TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
             bool binary = subDataType_ == fdtBinaryFloat || subDataType_ == fdtBinaryDouble;
             return {binary ? oci::TypeBinaryDouble : oci::TypeFloat, 8};
         }
+        case fdtExtended: return {oci::TypeVarNum, 10};
         case fdtBCD:
         case fdtFMTBCD:
         case fdtNumber: return {oci::TypeVarNum, sizeof(TOCINumberValue)};
@@ -281,6 +282,7 @@ void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
             indicators_[i] = ItemStructure(int32_t(i)).GetIsNull() ? -1 : 0;
             continue;
         }
+        if (IsLobType(dataType_)) static_cast<TOraLob&>(*objects_[i]).SetSvcCtx(svcCtx);
         if (IsFileType(dataType_)) indicators_[i] = static_cast<TOraFile&>(*objects_[i]).HasNames() ? 0 : -1;
         else indicators_[i] = static_cast<TBlob&>(*objects_[i]).IsNull() ? -1 : 0;
         if (IsLobType(dataType_) || IsFileType(dataType_))

@@ -62,7 +62,9 @@ public:
 
     // Of an object, REF or collection. XMLTYPE and ANYDATA do without.
     TRef<TObjectType> ObjectType;
-    bool IsTable = false;     // an index-by table of PL/SQL: the array is one value
+    bool IsTable = false;  // an index-by table of PL/SQL: the array is one value
+    // How many elements a run has left in the table; those behind them are NULL.
+    int32_t GetTableLength() const { return int32_t(tableLength_); }
     bool HasDefault = false;  // an argument that a call may leave out
 
 private:

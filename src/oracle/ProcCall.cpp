@@ -13,7 +13,8 @@ namespace lumaris {
 namespace {
 
 constexpr int ObjectNotFound = 4043;
-constexpr int MaxSynonyms = 32;  // behind each other
+constexpr int MaxSynonyms = 32;            // behind each other
+constexpr uint16_t CannotDescribe = 8050;  // a server that has only a package for it
 
 [[noreturn]] void RaiseNotFound(const std::string& name) {
     throw EOraError(ObjectNotFound, Format("Object %s does not exist", name));
@@ -148,6 +149,7 @@ void* FindProcedure(TDescriber& describer, std::string name, int overload) {
 
 std::vector<std::string> TOCIConnection::GetTableFields(const std::string& objectName) {
     CheckConnected();
+    if (svcCtx_->Environment->OldStyle || GetServerVersionNumber() == CannotDescribe) return {};
     const TSQLInfo& info = TOCISQLInfo::Instance();
     auto lock = svcCtx_->Lock();
     TDescriber describer(*this, *svcCtx_);
@@ -180,7 +182,8 @@ void TOCICommand::DescribeProc(const std::string& name, int overload) {
     CheckSession();
     const TSvcCtxRef& svcCtx = CurrentSvcCtx();
     auto lock = svcCtx->Lock();
-    if (svcCtx->Environment->OldStyle) return DescribeProc7(name, overload);
+    if (svcCtx->Environment->OldStyle || oraConnection_->GetServerVersionNumber() == CannotDescribe)
+        return DescribeProc7(name, overload);
     TDescriber describer(*oraConnection_, *svcCtx);
     void* proc = FindProcedure(describer, name, std::max(overload, 1));
     Params().Clear();

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "base/Text.h"
+#include "oracle/ClientText.h"
 #include "oracle/Connection.h"
 #include "oracle/OraSQLInfo.h"
 #include "oracle/RecordSet.h"
@@ -87,6 +88,7 @@ void TOCIConnection::SetProp(int code, const TVariant& value) {
         case 1046:
         case 1058:
         case 1067: Disconnect(); break;
+        case 1015: charset_.reset(); break;
         case 1034: SetStatementCacheSize(); break;
         case 1044: SetClientIdentifier(); break;
         case 1045: SetOptimizerMode(); break;
@@ -172,14 +174,17 @@ void TOCIConnection::ReadNlsParams() {
 void TOCIConnection::SetOptimizerMode() {
     constexpr const char* modes[] = {"",           "FIRST_ROWS_1000", "FIRST_ROWS_100", "FIRST_ROWS_10", "FIRST_ROWS_1",
                                      "FIRST_ROWS", "ALL_ROWS",        "CHOOSE",         "RULE"};
-    if (OptimizerMode == omDefault || OptimizerMode >= std::size(modes)) return;
-    ExecuteInternalSQL(std::string("ALTER SESSION SET OPTIMIZER_MODE = ") + modes[OptimizerMode]);
+    uint8_t mode = OptimizerMode;
+    if (mode == omDefault || mode >= std::size(modes)) return;
+    if (mode < omFirstRows && GetServerVersionNumber() < 9000) mode = omFirstRows;
+    ExecuteInternalSQL(std::string("ALTER SESSION SET OPTIMIZER_MODE = ") + modes[mode]);
 }
 
 void TOCIConnection::SetClientIdentifier() {
     if (TrimLeft(ClientIdentifier).starts_with(':')) {
         throw EError("The first character of the ClientIdentifier should not be ':'");
     }
+    if (GetServerVersionNumber() < 9000) return;  // it has none
     TInternalCommand command = AcquireInternalCommand();
     command->SetSQL("BEGIN DBMS_SESSION.SET_IDENTIFIER(:a); END;");
     command->Params()[0].SetDataType(fdtString);
@@ -193,12 +198,15 @@ void TOCIConnection::SetClientIdentifier() {
     }
 }
 
+std::string TOCIConnection::DefaultSchema() const {
+    return ConnectMode == cmNormal || ConnectMode == cmSysASM ? Username : "SYS";
+}
+
 void TOCIConnection::SetCurrentSchema(const std::string& name) {
     CheckConnected();
     constexpr int unknownUser = 1435;
     constexpr const char* message = "Schema does not exist\n";
-    std::string schema = name;
-    if (schema.empty()) schema = ConnectMode == cmNormal || ConnectMode == cmSysASM ? Username : "SYS";
+    const std::string schema = name.empty() ? DefaultSchema() : name;
     if (!IsIdentifier(schema)) throw EOraError(unknownUser, message);
     try {
         ExecuteInternalSQL("ALTER SESSION SET CURRENT_SCHEMA = " + schema);
@@ -224,19 +232,21 @@ std::string TOCIConnection::QueryText(const std::string& block) {
     return result.GetValue().AsText();
 }
 
+// Something of the session's context. Servers before 8.1 have none: they get `formerly`.
+std::string TOCIConnection::AskContext(const char* name, const std::string& formerly) {
+    CheckConnected();
+    if (GetServerVersionNumber() < 8100) return TOCISQLInfo::Instance().NormalizeName(formerly, false, true);
+    return QueryText(Format("begin  :Result := SYS_CONTEXT ('USERENV', '%s');end;", name));
+}
+
 const std::string& TOCIConnection::GetCachedSchema() {
-    if (currentSchema_.empty()) {
-        CheckConnected();
-        currentSchema_ = QueryText("begin  :Result := SYS_CONTEXT ('USERENV', 'CURRENT_SCHEMA');end;");
-    }
+    if (currentSchema_.empty())
+        currentSchema_ = AskContext("CURRENT_SCHEMA", Schema.empty() ? DefaultSchema() : Schema);
     return currentSchema_;
 }
 
 const std::string& TOCIConnection::GetCachedSessionUser() {
-    if (sessionUser_.empty()) {
-        CheckConnected();
-        sessionUser_ = QueryText("begin  :Result := SYS_CONTEXT ('USERENV', 'SESSION_USER');end;");
-    }
+    if (sessionUser_.empty()) sessionUser_ = AskContext("SESSION_USER", Username);
     return sessionUser_;
 }
 
@@ -274,6 +284,41 @@ std::string TOCIConnection::GetServerVersion() {
 
 uint16_t TOCIConnection::GetServerVersionNumber() { return VersionTextToNumber(GetServerVersion()); }
 
+const TOCIConnection::TCharset& TOCIConnection::GetCharset() {
+    CheckConnected();
+    if (charset_) return *charset_;
+    charset_.emplace();
+    try {
+        TInternalCommand command = AcquireInternalCommand();
+        command->SetSQL(
+            "begin  SELECT NLS_CHARSET_ID(:CharsetName), Nvl(Lengthb(Chr(16777216)), Nvl(Lengthb(Chr(65536)), "
+            "Nvl(Lengthb(Chr(256)), 1))), Nvl(Lengthb(Chr(1)), 1)    INTO :CharsetId, :MaxCharLength, :MinCharLength "
+            "FROM sys.dual;end;");
+        command->Params()[0].SetDataType(fdtString);
+        command->Params()[0].SetValue(CharsetName);
+        for (size_t i = 1; i < command->Params().Count(); ++i) {
+            command->Params()[i].SetDataType(fdtInt32);
+            command->Params()[i].SetParamType(pdOutput);
+        }
+        command->Execute();
+        auto read = [&](size_t i, uint16_t missing) {
+            const TVariant value = command->Params()[i].GetValue();
+            return value.HasValue() ? uint16_t(value.AsInt32()) : missing;
+        };
+        charset_ = TCharset{read(1, 0), read(2, 1), read(3, 1)};
+    } catch (const EError&) {
+        // The session works without.
+    }
+    if (CharsetName.empty()) charset_->Id = GetUTF8CharsetId(GetServerVersionNumber());
+    return *charset_;
+}
+
+uint16_t TOCIConnection::GetCharLength() {
+    if (CharLength || !Connected) return CharLength;
+    const TCharset& charset = GetCharset();
+    return charset.Id ? GetMaxCharLength(charset.Id) : charset.MaxCharLength;
+}
+
 bool TOCIConnection::HasUnicodeDatabase() {
     CheckConnected();
     if (!svcCtx_->Home.IsDirect()) {
@@ -292,12 +337,26 @@ bool TOCIConnection::HasUnicodeDatabase() {
 
 std::string TOCIConnection::GetBanner(oci::TAttribute attribute) {
     CheckConnected();
-    return svcCtx_->GetTextAttr(svcCtx_->Handle(), oci::HandleSvcCtx, attribute);
+    if (svcCtx_->Home.IsDirect()) return svcCtx_->GetTextAttr(svcCtx_->Handle(), oci::HandleSvcCtx, attribute);
+    const bool isAudit = attribute == oci::AttrAuditBanner;
+    constexpr uint16_t firstWithBanners = 11000;
+    if (svcCtx_->Home.Version() < firstWithBanners) {
+        throw EError(Format("OCI 11.1 or higher is required to receive the %s banner",
+                            isAudit ? "Audit action" : "Unauthorized access"));
+    }
+    if (isAudit) return svcCtx_->GetTextAttr(session_.Get(), oci::HandleSession, attribute);
+    return svcCtx_->GetTextAttr(server_.Get(), oci::HandleServer, attribute);
 }
 
 void TOCIConnection::Ping() {
     CheckConnected();
-    ExecuteInternalSQL("Begin Null; End;");
+    constexpr uint16_t firstWithPing = 10200;
+    const TOCISvcCtx& svcCtx = *svcCtx_;
+    const bool hasPing = svcCtx.API.OCIPing != &TNotLinked<TOciTable::FOCIPing>::Call;
+    if (!hasPing || svcCtx.Home.Version() < firstWithPing || GetServerVersionNumber() < firstWithPing)
+        return ExecuteInternalSQL("Begin Null; End;");
+    auto lock = svcCtx_->Lock();
+    Check(svcCtx.API.OCIPing(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault));
 }
 
 bool TOCIConnection::CheckIsValid() {

@@ -70,7 +70,7 @@ void TOCITransaction::End(bool commit) {
         auto end = commit ? svcCtx.API.OCITransCommit : svcCtx.API.OCITransRollback;
         status = end(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault);
     }
-    if (status != oci::Success) connection.ProcessError(svcCtx, status);
+    if (status != oci::Success) connection.ProcessError(svcCtx, status, OnError);
 }
 
 void TOCITransaction::Savepoint(const std::string& name) {

@@ -52,12 +52,14 @@ private:
         TBytes Qualifier;
         TOraTransactionState State = tsInactive;
         TOCIHandle Handle;
+        TSvcCtxRef SvcCtx;  // of the session that works on it
     };
     using TEndCall = int32_t (*TOciTable::*)(void*, void*, uint32_t);
     void StartBranches();
     void StartBranch(size_t index, uint32_t flags);
     void CommitBranches();
-    void EndBranches(TEndCall call);  // rolls all of them back, or detaches them
+    void EndBranches(TEndCall call, uint32_t flags = 0);
+    void LeaveBranches(TEndCall call) noexcept;
     int32_t CallBranch(size_t index, TEndCall call, uint32_t flags);
     void Check(size_t index, int32_t status);
     void FreeBranches();

@@ -39,6 +39,7 @@ TEST(QueryTables, AreReadFromFrom) {
         {"SELECT * FROM ((a LEFT OUTER JOIN b USING (i)) CROSS JOIN c) NATURAL JOIN d FETCH FIRST 1 ROWS ONLY",
          "a, b, c, d"},
         {"SELECT * FROM a AS OF SCN 12, b PARTITION (p) INTERSECT SELECT x, y FROM no", "a, b"},
+        {"SELECT * FROM a PARTITION (p1) x, b PARTITION FOR (3, 'x') y, c PARTITION", "a x, b y, c PARTITION"},
         {"SELECT * FROM ((a", "a"},
     };
     for (auto& [sql, tables] : cases) EXPECT_EQ(TablesOf(sql), tables) << sql;

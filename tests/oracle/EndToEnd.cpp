@@ -189,6 +189,87 @@ TEST_P(EveryWay, LobsAreFilledBehindTheStatementThatMadeThem) {
     Run("drop table l");
 }
 
+TEST_P(EveryWay, TablesEndWhereTheServerEndsThem) {
+    Run("create package cuts as type nums is table of number index by binary_integer; "
+        "procedure cut(b out nums); end;");
+    Run("create package body cuts as procedure cut(b out nums) is begin b(1) := 7; end; end;");
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.SetSQL("begin cuts.cut(:b); end;");
+    auto& param = static_cast<TOraParamDesc&>(command.Params()[0]);
+    param.SetDataType(fdtInt32);
+    param.SetParamType(pdOutput);
+    param.IsTable = true;
+    param.SetArraySize(3);
+    command.Prepare();
+    for (int run = 0; run < 2; ++run) {
+        for (int i = 0; i < 3; ++i) param.SetItemValue(i, 10 + i);
+        command.Execute();
+        EXPECT_EQ(param.GetItemValue(0).AsInt32(), 7);
+        EXPECT_TRUE(param.GetItemNull(1));
+        EXPECT_TRUE(param.GetItemNull(2));
+    }
+    command.Unprepare();
+    Run("drop package cuts");
+}
+
+TEST_P(EveryWay, RowsHaveAddresses) {
+    Run("create table r (id number(5))");
+    TOCICommand insert;
+    insert.SetConnection(&Connection);
+    insert.KeepRowId = true;
+    insert.SetSQL("insert into r values (1)");
+    insert.Execute();
+    EXPECT_EQ(insert.GetRowId(), Ask("select rowid from r"));
+    Run("drop table r");
+}
+
+TEST_P(EveryWay, ArgumentsMayBeNamed) {
+    Run("create procedure twice(a number, b out number) is begin b := 2 * a; end;");
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.NamedNotation = true;
+    command.CreateProcCall("twice");
+    EXPECT_NE(command.GetSQL().find("(A => :A, B => :B)"), std::string::npos) << command.GetSQL();
+    command.Params()[0].SetValue(21);
+    command.Execute();
+    EXPECT_EQ(command.Params()[1].GetValue().AsText(), "42");
+    Run("drop procedure twice");
+}
+
+// Whoever repeats an operation after a new logon needn't prepare its statement again.
+TEST_P(EveryWay, PreparedStatementsOutliveTheirSession) {
+    Run("create table p (id number(5), c clob)");
+    TOCICommand insert;
+    insert.SetConnection(&Connection);
+    insert.SetSQL("insert into p values (:id, :c)");
+    insert.TemporaryLobs = true;
+    insert.Params()[0].SetValue(1);
+    insert.Params()[1].SetDataType(fdtOraClob);
+    insert.Params()[1].SetValue("a text");
+    insert.Prepare();
+    insert.Execute();
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetSQL("select c, id from p order by id");
+    rows.Prepare();
+    rows.Open();
+    rows.Close();
+    Connection.Disconnect();
+    EXPECT_THROW(insert.Execute(), EError);
+    Connection.Connect();
+    insert.Execute();
+    rows.Open();
+    EXPECT_EQ(rows.GetRecordCount(), 2);
+    rows.GetNextRecord();
+    rows.GetNextRecord();
+    EXPECT_EQ(rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).AsText(), "a text");
+    rows.Close();
+    rows.Unprepare();
+    insert.Unprepare();
+    Run("drop table p");
+}
+
 TEST_P(EveryWay, CursorsGoBackToTheServer) {
     TOCICommand opens;
     opens.SetConnection(&Connection);
@@ -358,6 +439,22 @@ TEST_F(EndToEnd, LoadsManyRows) {
     EXPECT_EQ(Ask("select name || data || \"odd name\" || to_char(at, 'HH24:MI:SS.FF3') from loaded where id = 4"),
               "Größe 4010203ß14:07:09.123");
     EXPECT_EQ(Ask("select body from loaded where id = 100000"), "a text");
+}
+
+TEST_F(EndToEnd, NamesHaveTheServersLetterCase) {
+    Run("create table mönche (länge number(5) primary key)");
+    TOCILoader loader;
+    loader.SetConnection(&Connection);
+    loader.DirectPath = false;
+    loader.TableName = "mönche";
+    loader.AddColumn("länge", fdtInt32);
+    loader.Prepare();
+    loader.PutColumnData(0, 1, 180);
+    loader.FlushPending();
+    loader.Finish();
+    EXPECT_EQ(Ask("select to_char(länge) from mönche"), "180");
+    EXPECT_EQ(Connection.GetKeyList("mönche"), "LÄNGE");
+    Run("drop table mönche");
 }
 
 TEST_F(EndToEnd, TellsWhatTheDatabaseHolds) {

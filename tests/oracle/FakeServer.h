@@ -60,13 +60,17 @@ public:
     // outputs, and returns how many rows were touched.
     std::function<int(const std::string& sql, std::map<std::string, TFakeValue>& binds)> OnExecute;
     std::map<std::string, std::pair<int, std::string>> Errors;  // by text: code and message
+    std::map<std::string, std::vector<TFakeValue>> Tables;      // what blocks put into PL/SQL tables, by bind
+    std::string Version = "11.2.0.1.0";
 
     // "execute INSERT... x3", "fetch 25", "lob read"...: each one a call to the server.
     std::vector<std::string> Calls;
     std::vector<std::string> Prepared;
     std::map<std::pair<int, int>, std::string> Attributes;  // set on handles: (handle type, attribute)
     std::vector<uint32_t> ExecuteModes;
+    void* IOHandler = nullptr;
     int LiveHandles = 0;
+    int Attached = 0;  // server handles
     int BindCount = 0;
     std::map<std::string, int> BindTypes;  // by name: the last external type
     int PrefetchRows = 0;
@@ -81,6 +85,7 @@ protected:
         uint8_t* Indicators = nullptr;
         uint8_t* Lengths = nullptr;
         uint32_t Skips[3] = {0, 0, 0};
+        uint32_t* Count = nullptr;  // of a PL/SQL table's elements
         uint16_t Charset = 0;
         void* Context = nullptr;
         void* InCallback = nullptr;
@@ -254,6 +259,7 @@ protected:
             case oci::TypeClob:
             case oci::TypeBlob: return H(Load<void*>(cell)).Lob;
             case oci::TypeCursor: return "cursor";
+            case oci::TypeRowId: return "a row";
             case oci::TypeBoolean: return std::to_string(Load<int32_t>(cell));
             default: throw EError("fake server: no such type to bind");
         }
@@ -269,8 +275,15 @@ protected:
         if (iterations > 1) call += Format(" x%d", iterations - offset);
         f.Calls.push_back(call);
         f.ExecuteModes.push_back(mode);
-        if (auto found = f.Errors.find(s.Sql); found != f.Errors.end())
-            return Fail(error, found->second.first, found->second.second);
+        if (auto found = f.Errors.find(s.Sql); found != f.Errors.end()) {
+            Fail(error, found->second.first, found->second.second);
+            switch (found->second.first) {
+                case 1403: return oci::NoData;
+                case 24344:
+                case 24347: return oci::SuccessWithInfo;
+                default: return oci::Error;
+            }
+        }
         auto query = f.Queries.find(s.Sql);
         if (query != f.Queries.end()) {
             s.Result = &query->second;
@@ -288,6 +301,12 @@ protected:
             s.RowCount += uint32_t(f.OnExecute ? f.OnExecute(s.Sql, values) : 1);
             for (TBuffers& b : s.Binds)
                 if (values[b.Name] != before[b.Name]) Put(b, i, values[b.Name]);
+        }
+        for (TBuffers& b : s.Binds) {
+            if (!b.Count) continue;
+            const auto& items = f.Tables[b.Name];
+            for (size_t i = 0; i < items.size(); ++i) Put(b, i, items[i]);
+            *b.Count = uint32_t(items.size());
         }
         return oci::Success;
     }
@@ -320,7 +339,8 @@ protected:
                 case oci::AttrStmtType: {
                     std::string word = AsciiUpper(h.Sql.substr(0, 6));
                     constexpr std::pair<const char*, uint16_t> types[] = {{"SELECT", 1}, {"UPDATE", 2}, {"DELETE", 3},
-                                                                          {"INSERT", 4}, {"BEGIN", 8},  {"DECLAR", 9}};
+                                                                          {"INSERT", 4}, {"BEGIN", 8},  {"DECLAR", 9},
+                                                                          {"UNBOUN", 14}};
                     for (auto& [start, code] : types)
                         if (word.starts_with(start)) return put(code);
                     return put(uint16_t(0));
@@ -368,6 +388,7 @@ protected:
     }
 
     static int32_t AttrSet(void* target, uint32_t type, void* value, uint32_t size, uint32_t attribute, void*) {
+        if (attribute == oci::AttrIOHandler) current->IOHandler = value;
         current->Attributes[{int(type), int(attribute)}] = size ? std::string(static_cast<char*>(value), size) : "set";
         if (type == oci::HandleStmt && attribute == oci::AttrPrefetchRows) H(target).Prefetch = Load<uint32_t>(value);
         if ((type == oci::HandleBind || type == oci::HandleDefine) && attribute == oci::AttrCharsetId) {
@@ -397,10 +418,21 @@ protected:
         table_.OCIAttrGet1 = AttrGet;
         table_.OCIAttrSet1 = AttrSet;
         table_.OCIServerAttach = [](void* server, void*, const void* name, int32_t size, uint32_t) -> int32_t {
+            ++current->Attached;
             H(server).Sql.assign(static_cast<const char*>(name), size_t(size));
             return oci::Success;
         };
-        table_.OCIServerDetach = [](void*, void*, uint32_t) -> int32_t { return oci::Success; };
+        table_.OCIServerDetach = [](void*, void*, uint32_t) -> int32_t {
+            --current->Attached;
+            return oci::Success;
+        };
+        table_.OCIPasswordChange = [](void*, void* error, const void*, uint32_t, const void*, uint32_t, const void*,
+                                      uint32_t, uint32_t) -> int32_t {
+            current->Calls.push_back("new password");
+            auto found = current->Errors.find("new password");
+            return found == current->Errors.end() ? oci::Success
+                                                  : Fail(error, found->second.first, found->second.second);
+        };
         table_.OCISessionBegin = [](void*, void* error, void*, uint32_t credentials, uint32_t mode) -> int32_t {
             current->Calls.push_back(Format("logon %d %d", credentials, mode));
             auto found = current->Errors.find("logon");
@@ -413,7 +445,7 @@ protected:
         };
         table_.OCIServerVersion = [](void*, void*, void* buffer, uint32_t size, uint8_t) -> int32_t {
             snprintf(static_cast<char*>(buffer), size,
-                     "Oracle Database 11g Enterprise Edition Release 11.2.0.1.0 - 64bit Production");
+                     "Oracle Database Enterprise Edition Release %s - 64bit Production", current->Version.c_str());
             return oci::Success;
         };
         table_.OCITransCommit = [](void*, void*, uint32_t) -> int32_t {
@@ -440,7 +472,7 @@ protected:
         };
         table_.OCIBindByName = [](void* stmt, void** bind, void*, const void* name, int32_t nameSize, void* value,
                                   int32_t size, uint16_t type, void* indicators, uint16_t* lengths, uint16_t*, uint32_t,
-                                  uint32_t*, uint32_t) -> int32_t {
+                                  uint32_t* count, uint32_t) -> int32_t {
             ++current->BindCount;
             std::string key(static_cast<const char*>(name), size_t(nameSize));
             current->BindTypes[key] = type;
@@ -448,6 +480,7 @@ protected:
             binds.remove_if([&](TBuffers& b) { return b.Name == key; });
             binds.push_back({key, static_cast<uint8_t*>(value), size, type, static_cast<uint8_t*>(indicators),
                              reinterpret_cast<uint8_t*>(lengths)});
+            binds.back().Count = count;
             *bind = &binds.back();
             return oci::Success;
         };

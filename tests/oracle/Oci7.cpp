@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+#include "FakeClient.h"
 #include "base/Bytes.h"
 #include "base/Text.h"
 #include "oracle/Connection.h"
@@ -15,7 +16,6 @@
 namespace lumaris {
 namespace {
 
-using TCalls = std::vector<std::string>;
 struct TRow {
     int32_t N;
     std::string Name, Text;
@@ -36,10 +36,11 @@ struct TOldLibrary {
     int Columns = 2;
     int32_t FetchStatus = 0;
     TCalls Calls;
+    std::shared_ptr<TOci7Table> Table;
 
     TOldLibrary() {
         library = this;
-        auto table = std::make_shared<TOci7Table>();
+        auto table = Table = std::make_shared<TOci7Table>();
         table->opinit = [](uint32_t) -> int32_t { return 0; };
         table->olog = [](void*, void*, void* user, int32_t, void*, int32_t, void* server, int32_t,
                          uint32_t) -> int32_t {
@@ -266,6 +267,32 @@ struct OldInterface : testing::Test {
     TOldLibrary Library;
     TOCIConnection Connection;
 };
+
+// A library that has both interfaces takes the old one for the servers that need it.
+TEST_F(OldInterface, ServersOfItsTimeGetIt) {
+    TFakeClient newer;
+    newer.Version = "7.3.4.0.0";
+    TOracleHomes::Instance().AddHome(std::make_shared<TOracleHome>("both", newer.Home->API(), 8170, Library.Table));
+    TOCIConnection connection;
+    connection.HomeName = "both";
+    connection.Username = "scott";
+    connection.Server = "db7";
+    connection.Connect();
+    connection.ExecuteInternalSQL("insert old");
+    connection.Disconnect();
+    EXPECT_EQ(Library.Calls, (TCalls{"olog scott@db", "olog scott@db7", "oparse insert old", "ologof"}));
+    EXPECT_EQ(newer.Attached, 0);
+}
+
+TEST_F(OldInterface, HasNoProxies) {
+    TOCIConnection other;
+    other.HomeName = "old";
+    other.ProxyConnection = &Connection;
+    try {
+        other.Connect();
+        ADD_FAILURE();
+    } catch (const EError& error) { EXPECT_STREQ(error.what(), "Need Oracle 8 Call Interface"); }
+}
 
 TEST_F(OldInterface, ReadsRowsInArraysAndLongValuesInPieces) {
     for (int i = 0; i < 60; ++i)

@@ -166,6 +166,12 @@ TEST(ClientText, CharacterSetsHaveNumbers) {
     EXPECT_EQ(CodePageToCharsetId(65001, 8170), 871);
     EXPECT_EQ(CodePageToCharsetId(1252, 19300), 178);
     EXPECT_EQ(CodePageToCharsetId(36, 19300), 0);
+    constexpr int lengths[][3] = {{1, 1, 1},   {46, 1, 1},   {852, 2, 1},  {871, 3, 1},
+                                  {873, 4, 1}, {1000, 2, 2}, {1863, 4, 4}, {2000, 2, 2}};
+    for (auto& [charset, longest, shortest] : lengths) {
+        EXPECT_EQ(GetMaxCharLength(uint16_t(charset)), longest) << charset;
+        EXPECT_EQ(GetMinCharLength(uint16_t(charset)), shortest) << charset;
+    }
 }
 
 }  // namespace
