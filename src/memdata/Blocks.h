@@ -24,7 +24,9 @@ enum TItemFilterState : uint8_t { fsNotChecked, fsNotOmitted, fsOmitted };
 
 // The head of a cached record.
 struct TItem {
-    int32_t Order;        // number among the kept records, without TData's offset; 0 when omitted
+    static constexpr int32_t Omitted = INT32_MIN;  // the Order of records that the filter hides
+
+    int32_t Order;        // belongs to TRecordList
     uint32_t Index : 23;  // in the block
     bool IsFollowed : 1;  // the next item of the block is the next record of the list
     TItemStatus Status : 2;

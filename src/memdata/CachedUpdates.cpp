@@ -9,6 +9,7 @@
 namespace lumaris {
 
 void TMemData::SetCachedUpdates(bool on) {
+    if (parent_) return Source()->SetCachedUpdates(on);
     if (on == cachedUpdates_) return;
     if (!on) CancelUpdates();
     cachedUpdates_ = on;
@@ -16,14 +17,15 @@ void TMemData::SetCachedUpdates(bool on) {
 }
 
 void TMemData::AddCacheItem(TItem* item) {
-    const uint32_t number = cacheItems_->empty() ? 1 : cacheItems_->rbegin()->first + 1;
-    (*cacheItems_)[number] = {item, nullptr};
+    // Never used again: a handler may take back a change and make another one.
+    const uint32_t number = ++lastCacheNumber_;
+    cacheItems_[number] = {item, nullptr};
     BlockMan().Extra(item).CacheNumber = number;
 }
 
-TMemData::TCacheItems::iterator TMemData::FindCacheItem(const TItem* item) const {
-    const auto entry = cacheItems_->find(BlockMan().CacheNumber(item));
-    return entry != cacheItems_->end() && entry->second.Item == item ? entry : cacheItems_->end();
+TMemData::TCacheItems::iterator TMemData::FindCacheItem(const TItem* item) {
+    const auto entry = cacheItems_.find(BlockMan().CacheNumber(item));
+    return entry != cacheItems_.end() && entry->second.Item == item ? entry : cacheItems_.end();
 }
 
 // A copy of the record with references of its own.
@@ -45,9 +47,9 @@ void TMemData::FreeRollback(TItem* item) {
 }
 
 void TMemData::RemoveCacheItem(TCacheItems::iterator entry) {
-    if (entry == cacheItems_->end()) return;
+    if (entry == cacheItems_.end()) return;
     FreeCopy(entry->second.RestoreItem);
-    cacheItems_->erase(entry);
+    cacheItems_.erase(entry);
 }
 
 void TMemData::PrepareCachedUpdate(TItem* item) {
@@ -56,11 +58,15 @@ void TMemData::PrepareCachedUpdate(TItem* item) {
     item->UpdateResult = urNone;
     if (isNew) return;
     item->Status = isUpdated;
-    TItem* restoreItem = Rollback(item) ? FindCacheItem(item)->second.RestoreItem : nullptr;
     if (!Rollback(item)) BlockMan().Extra(item).Rollback = CopyItem(item);
+    SeparateBlobs(item);
+}
+
+// Blobs are edited in place: at the first change the copies that still share one get its
+// old contents.
+void TMemData::SeparateBlobs(TItem* item) {
     if (!HasBlobFields()) return;
-    // The caller edits blobs in place: at the first change the copies that still share
-    // one get its old contents.
+    TItem* restoreItem = FindCacheItem(item)->second.RestoreItem;
     for (const auto& field : FieldDescs()) {
         if (!field->IsBlob || !field->InRecord()) continue;
         auto* blob = static_cast<TBlob*>(SlotObject(field->Value(item->Record())));
@@ -98,55 +104,53 @@ void TMemData::RevertItem(TItem* item) {
         if (Rollback(item)) RevertItemData(item);
         item->Status = isUnmodified;
         item->UpdateResult = urNone;
-        item->FilterResult = fsNotChecked;
+        JudgeAnew(item);
     }
 }
 
 void TMemData::RevertRecord() {
+    if (SourceDoes([](TMemData& source) { source.RevertRecord(); })) return;
     TItem* item = currentItem_;
     if (!item || item->Status == isUnmodified) return;
     RemoveCacheItem(FindCacheItem(item));
-    const bool wasOmitted = OmitRecord(item), goes = item->Status == isAppended;
     RevertItem(item);
-    const bool isOmitted = goes || OmitRecord(item);
-    CountChange(wasOmitted - isOmitted);
     if (OnRevertRecord) OnRevertRecord();
 }
 
 void TMemData::CancelUpdates() {
-    if (cacheItems_->empty()) return;
+    if (SourceDoes([](TMemData& source) { source.CancelUpdates(); })) return;
+    if (cacheItems_.empty()) return;
     if (OnBeforeCancelUpdates) OnBeforeCancelUpdates();
-    while (!cacheItems_->empty()) {
-        TItem* item = cacheItems_->begin()->second.Item;
-        RemoveCacheItem(cacheItems_->begin());
+    while (!cacheItems_.empty()) {
+        TItem* item = cacheItems_.begin()->second.Item;
+        RemoveCacheItem(cacheItems_.begin());
         RevertItem(item);
         if (OnRevertRecord) OnRevertRecord();
     }
-    RenumberAll();
 }
 
-void TMemData::CachedDelete() {
+// Returns whether the record stays in the list, marked as deleted.
+bool TMemData::CachedDelete() {
     TItem* item = currentItem_;
-    if (item->Status == isDeleted) return;
-    const bool wasOmitted = OmitRecord(item);
-    TItem* next = Next(item);
+    if (item->Status == isDeleted) return true;
     if (item->Status == isAppended && item->UpdateResult != urApplied) {
         RemoveCacheItem(FindCacheItem(item));
         DeleteItem(item);
-        return ShiftNumbers(next, wasOmitted ? 0 : -1);
+        return false;
     }
     if (item->Status == isUnmodified) AddCacheItem(item);
+    TItem* next = Next(item);
     if (Rollback(item)) RevertItemData(item);
     item->Status = isDeleted;
     item->UpdateResult = urNone;
-    item->FilterResult = fsNotChecked;
-    if (Next(item) != next) currentItem_ = next ? next : lastItem_;  // the old data took it elsewhere
-    const bool isOmitted = OmitRecord(item);
-    CountChange(wasOmitted - isOmitted);
+    JudgeAnew(item);
+    if (Next(item) != next) currentItem_ = next ? next : GetLastItem();  // the old data took it elsewhere
+    return true;
 }
 
 void TMemData::DiscardRecordUpdate(const uint8_t* record) {
     if (!currentItem_) throw EAssertionFailed("No current record (MemData)");
+    if (SourceDoes([&](TMemData& source) { source.DiscardRecordUpdate(record); })) return;
     RemoveCacheItem(FindCacheItem(currentItem_));
     FreeRollback(currentItem_);
     currentItem_->Status = isUnmodified;
@@ -155,38 +159,68 @@ void TMemData::DiscardRecordUpdate(const uint8_t* record) {
 }
 
 bool TMemData::GetUpdatesPending() const {
-    return std::any_of(cacheItems_->begin(), cacheItems_->end(),
+    if (parent_) return Source()->GetUpdatesPending();
+    return std::any_of(cacheItems_.begin(), cacheItems_.end(),
                        [](const auto& entry) { return entry.second.Item->UpdateResult != urApplied; });
 }
 
 bool TMemData::HasPendingUpdateOrDelete() const {
-    return std::any_of(cacheItems_->begin(), cacheItems_->end(), [](const auto& entry) {
+    if (parent_) return Source()->HasPendingUpdateOrDelete();
+    return std::any_of(cacheItems_.begin(), cacheItems_.end(), [](const auto& entry) {
         return entry.second.Item->Status != isAppended && entry.second.Item->UpdateResult != urApplied;
     });
 }
 
-// Hands one change to the handler. Returns whether that changed the record.
-bool TMemData::ApplyItem(uint32_t number, TUpdateRecAction& action) {
-    TItem* item = cacheItems_->at(number).Item;
+// Lends the handler both records, with references of their own: it may put new values into
+// the first.
+void TMemData::FillItemBuffers(TItem* item) {
+    FreeItemBuffers(false);
+    const auto fill = [&](uint8_t* buffer, const TItem* source) {
+        if (!buffer) return;
+        std::memcpy(buffer, source->Record(), size_t(RecordSize()));
+        AddRefComplexFields(buffer);
+    };
+    fill(newItemBuf_, item);
+    fill(oldItemBuf_, item->Status == isUpdated ? Rollback(item) : item);
+    itemBuffersFilled_ = true;
+}
+
+void TMemData::FreeItemBuffers(bool keepBlobs) {
+    if (!std::exchange(itemBuffersFilled_, false)) return;
+    if (newItemBuf_ && !keepBlobs) CancelBlobs(newItemBuf_);
+    for (uint8_t* buffer : {newItemBuf_, oldItemBuf_}) {
+        if (!buffer) continue;
+        FreeComplexFields(buffer, true);
+        InitRecord(buffer);
+    }
+}
+
+// Hands one change to the handler, and takes over what it has put into the record.
+void TMemData::ApplyItem(uint32_t number, TUpdateRecAction& action) {
+    TItem* item = cacheItems_.at(number).Item;
     const TItemStatus status = item->Status;
-    const bool isLast = std::none_of(cacheItems_->upper_bound(number), cacheItems_->end(),
+    const bool isLast = std::none_of(cacheItems_.upper_bound(number), cacheItems_.end(),
                                      [&](const auto& entry) { return entry.second.Item->Status == status; });
-    TRecordBuffer own(*this);
-    uint8_t* record = newItemBuf_ ? newItemBuf_ : own.Get();
-    const size_t size = size_t(RecordSize());
-    std::memcpy(record, item->Record(), size);
-    if (oldItemBuf_) std::memcpy(oldItemBuf_, (status == isUpdated ? Rollback(item) : item)->Record(), size);
-
-    if (OnApplyRecord)
-        OnApplyRecord(status == isUpdated ? ukUpdate : status == isAppended ? ukInsert : ukDelete, action, isLast);
-
-    // The handler may have closed the data, taken back the change, or changed the record.
-    if (!Active() || !cacheItems_->contains(number) || status == isDeleted || action == urSkip) return false;
-    if (std::memcmp(item->Record(), record, size) == 0) return false;
-    std::memcpy(item->Record(), record, size);
-    item->FilterResult = fsNotChecked;
-    MoveSortedItem(item);
-    return true;
+    FillItemBuffers(item);
+    try {
+        if (OnApplyRecord)
+            OnApplyRecord(status == isUpdated ? ukUpdate : status == isAppended ? ukInsert : ukDelete, action, isLast);
+    } catch (...) {
+        FreeItemBuffers(false);
+        throw;
+    }
+    // The handler may have closed the data or taken back the change.
+    const bool accepts = itemBuffersFilled_ && cacheItems_.contains(number) && status != isDeleted && action != urSkip;
+    if (accepts && newItemBuf_) {
+        SeparateBlobs(item);
+        const size_t size = size_t(RecordSize());
+        if (std::memcmp(item->Record(), newItemBuf_, size) != 0) {
+            std::swap_ranges(newItemBuf_, newItemBuf_ + size, item->Record());
+            JudgeAnew(item);
+            MoveSortedItem(item);
+        }
+    }
+    FreeItemBuffers(accepts);
 }
 
 void TMemData::SetUpdateResult(TCacheItem& entry, TUpdateRecAction result) {
@@ -199,13 +233,12 @@ void TMemData::SetUpdateResult(TCacheItem& entry, TUpdateRecAction result) {
 }
 
 void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
-    if (!CachedUpdates()) return;
+    if (SourceDoes([&](TMemData& source) { source.ApplyUpdates(kinds); }) || !CachedUpdates()) return;
     static constexpr TUpdateRecKinds kindOf[] = {0, 1 << ukUpdate, 1 << ukInsert, 1 << ukDelete};  // by status
-    const TRecBookmark place = GetBookmark();
-    bool changed = false;
+    const TRecBookmark place = GetPlace();
     uint32_t firstSuspended = 0;
     // By numbers, since the handler may remove entries.
-    for (auto entry = cacheItems_->begin(); entry != cacheItems_->end();) {
+    for (auto entry = cacheItems_.begin(); entry != cacheItems_.end();) {
         const uint32_t number = entry->first;
         TItem* item = entry->second.Item;
         if (item->UpdateResult == urApplied || !(kinds & kindOf[item->Status])) {
@@ -214,22 +247,17 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
         }
         SetCurrentItem(item);  // and it stays there when the handler raises
         TUpdateRecAction action = urFail;
-        try {
-            changed |= ApplyItem(number, action);
-        } catch (...) {
-            if (changed) RenumberAll();
-            throw;
-        }
+        ApplyItem(number, action);
         if (!Active()) return;
-        entry = cacheItems_->upper_bound(number);
-        if (!cacheItems_->contains(number)) continue;
+        entry = cacheItems_.upper_bound(number);
+        if (!cacheItems_.contains(number)) continue;
         if (action == urSuspended) {
             item->UpdateResult = action;
             if (!firstSuspended) firstSuspended = number;
             continue;
         }
         // The suspended ones before it share its fate.
-        const auto first = cacheItems_->lower_bound(firstSuspended ? firstSuspended : number);
+        const auto first = cacheItems_.lower_bound(firstSuspended ? firstSuspended : number);
         for (auto each = first; each != entry; ++each)
             if (each->second.Item->UpdateResult == urSuspended || each->first == number)
                 SetUpdateResult(each->second, action);
@@ -239,13 +267,13 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
     if (OnUpdatesApplied) OnUpdatesApplied();
     if (HasItem(place)) SetCurrentItem(place.Item);
     else if (!place.Item) currentItem_ = nullptr;
-    if (changed) RenumberAll();
     if (OnAfterApplyUpdates) OnAfterApplyUpdates();
 }
 
 void TMemData::CommitUpdates() {
+    if (SourceDoes([](TMemData& source) { source.CommitUpdates(); })) return;
     if (GetUpdatesPending()) ApplyUpdates(ukAll);
-    for (auto entry = cacheItems_->begin(); entry != cacheItems_->end();) {
+    for (auto entry = cacheItems_.begin(); entry != cacheItems_.end();) {
         const auto applied = entry++;
         TItem* item = applied->second.Item;
         if (item->UpdateResult != urApplied) continue;
@@ -256,15 +284,14 @@ void TMemData::CommitUpdates() {
             FreeRollback(item);
             item->Status = isUnmodified;
             item->UpdateResult = urNone;
-            item->FilterResult = fsNotChecked;
+            JudgeAnew(item);
         }
     }
-    RenumberAll();  // the filter may look at the status
 }
 
 void TMemData::RestoreUpdates() {
-    if (!CachedUpdates()) return;
-    for (auto& [number, entry] : *cacheItems_) {
+    if (SourceDoes([](TMemData& source) { source.RestoreUpdates(); }) || !CachedUpdates()) return;
+    for (auto& [number, entry] : cacheItems_) {
         if (entry.RestoreItem) {
             FreeRollback(entry.Item);
             BlockMan().Extra(entry.Item).Rollback = std::exchange(entry.RestoreItem, nullptr);

@@ -25,7 +25,7 @@ void TData::Prepare() {
 }
 
 void TData::Unprepare() {
-    if (!prepared_) return;
+    if (!prepared_ || parent_) return;
     prepared_ = false;
     if (AutoInitFields) ClearFields();
     InternalUnprepare();
@@ -92,10 +92,7 @@ void TData::Reopen() {
     Open();
 }
 
-void TData::InitData() {
-    bof_ = eof_ = true;
-    recordCount_ = recordNo_ = 0;
-}
+void TData::InitData() { bof_ = eof_ = true; }
 
 void TData::CreateInternalObjects() {
     fieldDescs_ = std::make_shared<TFieldDescs>();
@@ -117,8 +114,6 @@ void TData::AttachToData(TData* source) {
     calcDataSize_ = source->calcDataSize_;
     calcRecordSize_ = source->calcRecordSize_;
     exprRecBuf_ = source->exprRecBuf_;
-    recordNo_ = source->recordNo_;
-    recordCount_ = source->recordCount_;
     bof_ = source->bof_;
     eof_ = source->eof_;
     parent_ = source;
@@ -133,16 +128,6 @@ void TData::DetachFromData() {
     CreateInternalObjects();
 }
 
-void TData::SyncPosition() {
-    if (parent_) {
-        bof_ = parent_->bof_;
-        eof_ = parent_->eof_;
-        recordCount_ = parent_->recordCount_;
-        recordNo_ = parent_->recordNo_;
-    }
-    SyncViews();
-}
-
 void TData::InitFields() {
     InternalInitFields();
     InitRecordSize();
@@ -151,12 +136,14 @@ void TData::InitFields() {
 }
 
 void TData::ClearFields() {
+    if (filter_) filter_->Clear();  // it points at fields
     fieldDescs_->Clear();
     if (OnFieldsChanged) OnFieldsChanged();
 }
 
 void TData::InternalInitFields() {
     if (AutoInitFields) {
+        if (filter_) filter_->Clear();
         fieldDescs_->Clear();
         InternalInitFieldDescs();
         if (OnFieldDescsInitialized) OnFieldDescsInitialized();

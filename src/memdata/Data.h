@@ -227,7 +227,7 @@ public:
     }
     virtual bool GetEof() const { return eof_; }
     virtual bool GetBof() const { return bof_; }
-    virtual int32_t GetRecordCount() const { return recordCount_; }
+    virtual int32_t GetRecordCount() const = 0;
     virtual int32_t GetRecNo() const { return -1; }
     virtual void SetRecNo(int32_t) {}
     virtual TRecBookmark GetBookmark();
@@ -289,11 +289,6 @@ protected:
     virtual void InitData();
     virtual void FreeData() { InitData(); }
     virtual void CreateInternalObjects();  // after a view is detached
-    virtual void SyncPosition();           // takes over the position of the source
-    virtual void DoSyncPosition() { SyncPosition(); }
-    void SyncViews() {
-        for (TData* view : attachedDatas_) view->DoSyncPosition();
-    }
     // The record is about to be freed, or with nullptr all of them: whoever is there, here
     // or in a view, moves on.
     virtual void LeaveItem(TItem* item) {
@@ -311,6 +306,10 @@ protected:
         if (OnDeleteRecord) OnDeleteRecord(record);
     }
 
+    // Ends changes of a record's blobs: they stay, or the old contents come back.
+    void CommitBlobs(uint8_t* record);
+    void CancelBlobs(uint8_t* record);
+
     void CloseAtEnd() noexcept;  // Close, with no exception
 
     const TTypeRules& rules_;
@@ -321,8 +320,6 @@ protected:
     bool hasBlobFields_ = false, hasComplexFields_ = false;
     bool active_ = false, prepared_ = false;
     bool bof_ = true, eof_ = true;
-    int32_t recordNo_ = 0;  // record number = item's Order + recordNo_
-    int32_t recordCount_ = 0;
     uint8_t* exprRecBuf_ = nullptr;
     bool cachedUpdates_ = false;
     uint8_t filterItemTypes_ = 1 << isUnmodified | 1 << isUpdated | 1 << isAppended;

@@ -28,8 +28,6 @@ private:
     T old_;
 };
 
-constexpr int32_t ShortWay = 100;  // records that get new numbers at once
-
 void CheckCurrent(const TItem* item) {
     if (!item) throw EAssertionFailed("No current record (MemData)");
 }
@@ -38,28 +36,28 @@ void CheckCurrent(const TItem* item) {
 
 TMemData::TMemData(const TTypeRules& rules)
     : TData(rules),
-      blockMan_(std::make_shared<TBlockManager>()),
+      list_(MakeList()),
       refreshIteration_(NextIteration()),
-      indexFields_(std::make_shared<std::vector<TSortColumn>>()),
-      cacheItems_(std::make_shared<TCacheItems>()) {}
+      indexFields_(std::make_shared<std::vector<TSortColumn>>()) {}
 
 TMemData::~TMemData() { CloseAtEnd(); }
 
+std::shared_ptr<TRecordList> TMemData::MakeList() {
+    return std::make_shared<TRecordList>([this](TItem* item) { return OmitRecord(item); });
+}
+
 void TMemData::CreateInternalObjects() {
     TData::CreateInternalObjects();
-    blockMan_ = std::make_shared<TBlockManager>();
+    list_ = MakeList();
     indexFields_ = std::make_shared<std::vector<TSortColumn>>();
-    cacheItems_ = std::make_shared<TCacheItems>();
     indexFieldNames_.clear();
-    firstItem_ = lastItem_ = currentItem_ = nullptr;
+    currentItem_ = nullptr;
 }
 
 void TMemData::InitData() {
-    firstItem_ = lastItem_ = currentItem_ = nullptr;
+    list_->Clear();
     origOrderSaved_ = false;
-    recordNoCache_.clear();
-    numbered_ = true;
-    if (!IsAttached()) refreshIteration_ = NextIteration();
+    refreshIteration_ = NextIteration();
     TData::InitData();
 }
 
@@ -78,17 +76,17 @@ void TMemData::FreeRecord(TItem* item) {
 }
 
 void TMemData::FreeData() {
-    if (!IsAttached()) {
-        if (!StringHeap().HasLargeBuffers()) StringHeap().Clear();
-        if (NeedsVisit()) {
-            for (TItem* item = firstItem_; item; item = Next(item)) FreeRecord(item);
-            for (auto& [number, entry] : *cacheItems_)
-                if (entry.RestoreItem) FreeComplexFields(entry.RestoreItem->Record(), true);
-        }
-        cacheItems_->clear();
-        StringHeap().Clear();
-        BlockMan().FreeAllBlocks();
+    FreeItemBuffers(false);
+    if (!StringHeap().HasLargeBuffers()) StringHeap().Clear();
+    if (NeedsVisit()) {
+        for (TItem* item = GetFirstItem(); item; item = Next(item)) FreeRecord(item);
+        for (auto& [number, entry] : cacheItems_)
+            if (entry.RestoreItem) FreeComplexFields(entry.RestoreItem->Record(), true);
     }
+    LeaveItem(nullptr);
+    cacheItems_.clear();
+    StringHeap().Clear();
+    BlockMan().FreeAllBlocks();
     InitData();
 }
 
@@ -99,6 +97,7 @@ void TMemData::InitFields() {
 }
 
 void TMemData::ClearFields() {
+    if (Active()) FreeData();  // without fields nobody can read the records, or free them
     ClearIndexFields();
     TData::ClearFields();
 }
@@ -115,17 +114,13 @@ void TMemData::AttachToData(TData* source) {
     TData::AttachToData(source);
     if (!source) return;
     auto& data = static_cast<TMemData&>(*source);
-    blockMan_ = data.blockMan_;
+    list_ = data.list_;
     indexFields_ = data.indexFields_;
     indexFieldNames_ = data.indexFieldNames_;
-    cacheItems_ = data.cacheItems_;
     refreshIteration_ = data.refreshIteration_;
-    origOrderSaved_ = data.origOrderSaved_;
-    firstItem_ = data.firstItem_;
-    lastItem_ = data.lastItem_;
     currentItem_ = nullptr;
     bof_ = true;
-    eof_ = !lastItem_;
+    eof_ = !GetLastItem();
     active_ = true;
 }
 
@@ -134,65 +129,45 @@ void TMemData::DetachFromData() {
     TData::DetachFromData();
 }
 
-void TMemData::SyncPosition() {
-    if (parent_) {
-        const auto& data = static_cast<const TMemData&>(*parent_);
-        firstItem_ = data.firstItem_;
-        lastItem_ = data.lastItem_;
-        recordNo_ = data.recordNo_;
-        recordCount_ = data.recordCount_;
-        numbered_ = data.numbered_;
-        origOrderSaved_ = data.origOrderSaved_;
-        recordNoCache_.clear();
-    }
-    SyncViews();
+void TMemData::LeaveItem(TItem* item) {
+    if (!item) currentItem_ = nullptr;
+    else if (item == currentItem_) currentItem_ = Next(item) ? Next(item) : Prev(item);
+    TData::LeaveItem(item);
 }
 
-void TMemData::LeaveItem(TItem* item) {
-    if (!item) {
-        firstItem_ = lastItem_ = currentItem_ = nullptr;
-        replaced_ = true;
-    } else if (item == currentItem_) {
-        currentItem_ = Next(item) ? Next(item) : Prev(item);
-    }
-    TData::LeaveItem(item);
+// Whoever edits through a view edits the source's records, where the view stands. False when
+// this is no view.
+bool TMemData::SourceDoes(const std::function<void(TMemData&)>& edit) {
+    TMemData* source = Source();
+    if (!source) return false;
+    struct TVisit {  // the source goes back afterwards
+        TMemData &View, &Source;
+        TRecBookmark Place = Source.GetPlace();
+        bool Bof = Source.bof_, Eof = Source.eof_;
+        TVisit(TMemData& view, TMemData& source) : View(view), Source(source) { Move(Source, View); }
+        ~TVisit() {
+            Move(View, Source);
+            if (Place.Item && !Source.HasItem(Place)) return;
+            Source.currentItem_ = Place.Item;
+            Source.bof_ = Bof;
+            Source.eof_ = Eof;
+        }
+        static void Move(TMemData& to, const TMemData& from) {
+            to.currentItem_ = from.currentItem_;
+            to.bof_ = from.bof_;
+            to.eof_ = from.eof_;
+        }
+    } visit(*this, *source);
+    edit(*source);
+    return true;
 }
 
 // The list
 
-void TMemData::Link(TItem* first, TItem* last, TItem* next) {
-    TItem* before = next ? Prev(next) : lastItem_;
-    BlockMan().SetPrev(first, before);
-    BlockMan().SetNext(last, next);
-    if (before) BlockMan().SetNext(before, first);
-    else firstItem_ = first;
-    if (next) BlockMan().SetPrev(next, last);
-    else lastItem_ = last;
-}
-
-void TMemData::Unlink(TItem* item) {
-    TItem *before = Prev(item), *next = Next(item);
-    if (before) BlockMan().SetNext(before, next);
-    else firstItem_ = next;
-    if (next) BlockMan().SetPrev(next, before);
-    else lastItem_ = before;
-}
-
-TItem* TMemData::AppendItem() {
-    TItem* item = BlockMan().AllocItem();
-    Link(item, item, nullptr);
-    const TItem* before = KeptBefore(item);
-    item->Order = before ? before->Order + 1 : 1;
-    recordNoCache_.clear();
-    return item;
-}
-
 void TMemData::DeleteItem(TItem* item) {
-    if (!item) return;
-    recordNoCache_.clear();
     LeaveItem(item);
-    Unlink(item);
-    if (!firstItem_) bof_ = eof_ = true;
+    list_->Remove(item);
+    if (!GetFirstItem()) bof_ = eof_ = true;
     FreeRecord(item);
     if (TItem* old = Rollback(item)) BlockMan().FreeItem(old);
     BlockMan().FreeItem(item);
@@ -200,32 +175,18 @@ void TMemData::DeleteItem(TItem* item) {
 
 void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool replace) {
     TBlockManager& blocks = BlockMan();
-    if (replace && firstItem_ && cacheItems_->empty()) {
-        for (TItem* item = firstItem_; item; item = Next(item)) FreeRecord(item);
-        blocks.FreeAllBlocks(block);
+    if (replace && GetFirstItem() && !HasChanges()) {
+        for (TItem* item = GetFirstItem(); item; item = Next(item)) FreeRecord(item);
         LeaveItem(nullptr);
+        list_->Pass();
+        blocks.FreeAllBlocks(block);
     }
     for (uint32_t i = count; i < block->ItemCount; ++i) FreeComplexFields(blocks.Record(block, i), true);
-
-    const int32_t order = !fetchBack ? recordCount_ + 1 - recordNo_
-                                     : (firstItem_ ? firstItem_->Order : recordCount_ + 1) - int32_t(count);
-    block = blocks.TakeItems(block, count, order);
-    Link(blocks.Item(block, 0), blocks.Item(block, count - 1), fetchBack ? firstItem_ : nullptr);
-    if (!fetchBack) {
-        if (OnGetCachedBuffer && CalcRecordSize() == 0)
-            for (uint32_t i = 0; i < count; ++i) OnGetCachedBuffer(blocks.Record(block, i), nullptr);
-        uint32_t kept = count;
-        if (IsFiltered()) {
-            kept = 0;
-            for (uint32_t i = 0; i < count; ++i) {
-                TItem* item = blocks.Item(block, i);
-                item->Order = OmitRecord(item) ? 0 : order + int32_t(kept++);
-            }
-        }
-        recordCount_ += int32_t(kept);
-    }
-    recordNoCache_.clear();
-    SyncViews();
+    block = list_->AddBlock(block, count, fetchBack, IsFiltered());
+    fetchedFirst_ = blocks.Item(block, 0);
+    fetchedLast_ = blocks.Item(block, count - 1);
+    if (!fetchBack && OnGetCachedBuffer && CalcRecordSize() == 0)
+        for (uint32_t i = 0; i < count; ++i) OnGetCachedBuffer(blocks.Record(block, i), nullptr);
 }
 
 void TMemData::FreeBlockValues(TBlock* block) {
@@ -235,12 +196,11 @@ void TMemData::FreeBlockValues(TBlock* block) {
 
 // Navigation
 
-// The first record of the next block, or nullptr at the end of the data.
-TItem* TMemData::FetchNext() {
-    TItem* last = lastItem_;
-    replaced_ = false;
-    if (!FetchBlock(false)) return nullptr;
-    return last && !replaced_ ? Next(last) : firstItem_;
+// The next record on the way, or nullptr at the end of the data.
+TItem* TMemData::FetchNext(bool fetchBack) {
+    TMemData& data = parent_ ? *Source() : *this;
+    if (!data.FetchBlock(fetchBack)) return nullptr;
+    return fetchBack ? data.fetchedLast_ : data.fetchedFirst_;
 }
 
 void TMemData::SetCurrentItem(TItem* item) {
@@ -249,13 +209,13 @@ void TMemData::SetCurrentItem(TItem* item) {
 }
 
 void TMemData::GetNextRecord(uint8_t* record) {
-    if (GetEof() && !(bof_ && firstItem_)) return;
-    TItem* item = currentItem_ ? Next(currentItem_) : firstItem_;
+    if (GetEof() && !(bof_ && GetFirstItem())) return;
+    TItem* item = currentItem_ ? Next(currentItem_) : GetFirstItem();
     for (;; item = Next(item)) {
         if (!item && !(item = FetchNext())) {
             currentItem_ = nullptr;
             eof_ = true;
-            bof_ = !firstItem_;
+            bof_ = !GetFirstItem();
             return;
         }
         if (!OmitRecord(item)) break;
@@ -266,17 +226,12 @@ void TMemData::GetNextRecord(uint8_t* record) {
 
 void TMemData::GetPriorRecord(uint8_t* record) {
     if (GetBof()) return;
-    TItem* item = currentItem_ ? Prev(currentItem_) : lastItem_;
+    TItem* item = currentItem_ ? Prev(currentItem_) : GetLastItem();
     for (;; item = Prev(item)) {
-        if (!item) {
-            const TItem* first = firstItem_;
-            replaced_ = false;
-            if (FetchBlock(true)) item = first && !replaced_ ? Prev(first) : lastItem_;
-        }
-        if (!item) {
+        if (!item && !(item = FetchNext(true))) {
             currentItem_ = nullptr;
             bof_ = true;
-            eof_ = !lastItem_;
+            eof_ = !GetLastItem();
             return;
         }
         if (!OmitRecord(item)) break;
@@ -294,18 +249,23 @@ void TMemData::GetRecord(uint8_t* record) {
 void TMemData::SetToBegin() {
     currentItem_ = nullptr;
     bof_ = true;
-    if (lastItem_) eof_ = false;
+    if (GetLastItem()) eof_ = false;
 }
 
 void TMemData::SetToEnd() {
     currentItem_ = nullptr;
     eof_ = true;
-    if (firstItem_) bof_ = false;
+    if (GetFirstItem()) bof_ = false;
+}
+
+TRecBookmark TMemData::GetPlace() const {
+    return {refreshIteration_, currentItem_, currentItem_ ? BlockMan().Serial(currentItem_) : 0, -1};
 }
 
 TRecBookmark TMemData::GetBookmark() {
-    if (!currentItem_) return {refreshIteration_, nullptr, 0, -1};
-    return {refreshIteration_, currentItem_, BlockMan().Serial(currentItem_), NumberOf(currentItem_)};
+    TRecBookmark bookmark = GetPlace();
+    if (currentItem_) bookmark.Order = GetRecNo();
+    return bookmark;
 }
 
 void TMemData::SetToBookmark(const TRecBookmark& bookmark) {
@@ -326,16 +286,17 @@ bool TMemData::BookmarkValid(const TRecBookmark* bookmark) {
 
 int TMemData::CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) {
     if (!a || !b || !HasItem(*a) || !HasItem(*b)) return TData::CompareBookmarks(a, b);
-    return (NumberOf(a->Item) > NumberOf(b->Item)) - (NumberOf(a->Item) < NumberOf(b->Item));
+    const int32_t left = list_->NumberOf(a->Item), right = list_->NumberOf(b->Item);
+    return (left > right) - (left < right);
 }
 
 // Editing
 
 void TMemData::PutRecord(const uint8_t* record) {
     CheckCurrent(currentItem_);
-    recordNoCache_.clear();
-    currentItem_->FilterResult = fsNotChecked;
+    if (SourceDoes([&](TMemData& source) { source.PutRecord(record); })) return;
     std::memcpy(currentItem_->Record(), record, size_t(RecordSize()));
+    JudgeAnew(currentItem_);
 }
 
 void TMemData::AppendRecord(uint8_t* record) {
@@ -344,39 +305,30 @@ void TMemData::AppendRecord(uint8_t* record) {
 }
 
 void TMemData::InsertRecord(uint8_t* record) {
+    if (SourceDoes([&](TMemData& source) { source.InsertRecord(record); })) return;
     if (!CachedUpdates()) DoInsertRecord(record);
 
-    TItem* next = currentItem_ ? currentItem_ : GetEof() ? nullptr : firstItem_;
     TItem* item = BlockMan().AllocItem();
-    Link(item, item, next);
+    list_->Insert(item, currentItem_ ? currentItem_ : GetEof() ? nullptr : GetFirstItem());
     SetCurrentItem(item);
-    PutRecord(record);
     if (CachedUpdates()) item->Status = isAppended;
-    bool isOmitted;
     try {
-        isOmitted = OmitRecord(item);
+        PutRecord(record);
+        OmitRecord(item);
     } catch (...) {  // the values are still the caller's
         LeaveItem(item);
-        Unlink(item);
+        list_->Remove(item);
         BlockMan().FreeItem(item);
         throw;
     }
     CommitBlobs(record);
     MoveSortedItem(item);
     if (CachedUpdates()) AddCacheItem(item);
-    ShiftNumbers(item, isOmitted ? 0 : 1);
-}
-
-void TMemData::CommitBlobs(uint8_t* record) {
-    if (!HasBlobFields()) return;
-    for (const auto& field : FieldDescs())
-        if (field->IsBlob && field->InRecord())
-            if (auto* blob = static_cast<TBlob*>(SlotObject(field->Value(record)))) blob->Commit();
 }
 
 void TMemData::UpdateRecord(uint8_t* record) {
     CheckCurrent(currentItem_);
-    const bool wasOmitted = OmitRecord(currentItem_);
+    if (SourceDoes([&](TMemData& source) { source.UpdateRecord(record); })) return;
     if (CachedUpdates()) PrepareCachedUpdate(currentItem_);
     else DoUpdateRecord(record);
 
@@ -384,18 +336,17 @@ void TMemData::UpdateRecord(uint8_t* record) {
     const bool moves = !IndexFields().empty() && CompareRecords(record, currentItem_->Record()) != 0;
     const TBytes old(currentItem_->Record(), currentItem_->Record() + RecordSize());
     PutRecord(record);
-    bool isOmitted;
     try {
-        isOmitted = OmitRecord(currentItem_);
+        OmitRecord(currentItem_);
     } catch (...) {  // the new values are still the caller's
         PutRecord(old.data());
         throw;
     }
     if (moves) MoveSortedItem(currentItem_);
-    if (moves || isOmitted != wasOmitted) CountChange(wasOmitted - isOmitted);
 }
 
 void TMemData::PostRecord(uint8_t* record) {
+    if (SourceDoes([&](TMemData& source) { source.PostRecord(record); })) return;
     if (!FilterFunc) return TData::PostRecord(record);
 
     {
@@ -403,32 +354,23 @@ void TMemData::PostRecord(uint8_t* record) {
         TMeanwhile posting(postedItem_, currentItem_);
         TData::PostRecord(record);
     }
-    if (!currentItem_) return;
-    currentItem_->FilterResult = fsNotChecked;
-    if (OmitRecord(currentItem_)) RenumberAll();
+    if (currentItem_) JudgeAnew(currentItem_);
 }
 
 void TMemData::DeleteRecord() {
     CheckCurrent(currentItem_);
+    if (SourceDoes([](TMemData& source) { source.DeleteRecord(); })) return;
     if (!CachedUpdates()) {
         PrepareRecordCopy(currentItem_->Record());
         DoDeleteRecord(currentItem_->Record());
     }
-    replaced_ = false;
+    const bool wasLast = !Next(currentItem_);
+    const bool stays = CachedUpdates() && CachedDelete();
+    if (!CachedUpdates()) DeleteItem(currentItem_);
     // The row behind the last one takes its place.
-    if (!Next(currentItem_)) FetchBlock(false);
-    if (replaced_) {
-        --recordNo_;
-        --recordCount_;
-        currentItem_ = firstItem_;
-    } else if (CachedUpdates()) {
-        CachedDelete();
-    } else {
-        TItem* next = Next(currentItem_);
-        const bool wasOmitted = OmitRecord(currentItem_);
-        DeleteItem(currentItem_);
-        ShiftNumbers(next, wasOmitted ? 0 : -1);
-    }
+    if (!wasLast) return;
+    TItem* next = FetchNext();
+    if (next && !stays) SetCurrentItem(next);
 }
 
 void TMemData::MoveToAvailableRecord(uint8_t* record) {
@@ -448,6 +390,7 @@ bool TMemData::IsFilterActive() const {
 }
 
 bool TMemData::OmitRecord(TItem* item) {
+    if (parent_) return Source()->OmitRecord(item);
     if (!item) return true;
     if (!IsFiltered()) return false;
     if (item->FilterResult != fsNotChecked && !IgnoreFilterCache) return item->FilterResult == fsOmitted;
@@ -459,7 +402,7 @@ bool TMemData::OmitRecord(TItem* item) {
 bool TMemData::JudgeRecord(TItem* item) {
     if (CachedUpdates() && !(filterItemTypes_ >> item->Status & 1)) return false;
 
-    TMeanwhile judging(judging_, true);
+    TMeanwhile judging(list_->IsJudging, true);
     const TExpressionNode* root = filter_ ? filter_->Root() : nullptr;
     const bool wantsCalculated = FilterFunc || ExtraFilterFunc || (root && filter_->UsesCalcFields());
     exprRecBuf_ = CalcRecordSize() > 0 && wantsCalculated ? CalcBuffer(calcRecBuf_, item->Record()) : item->Record();
@@ -479,9 +422,14 @@ uint8_t* TMemData::CalcBuffer(TBytes& buffer, const uint8_t* record) {
     return buffer.data();
 }
 
+void TMemData::JudgeAnew(TItem* item) {
+    item->FilterResult = fsNotChecked;
+    if (IsFiltered()) list_->JudgeAnew(item);
+}
+
 void TMemData::FilterUpdated() {
-    for (TItem* item = firstItem_; item; item = Next(item)) item->FilterResult = fsNotChecked;
-    RenumberAll();
+    for (TItem* item = GetFirstItem(); item; item = Next(item)) item->FilterResult = fsNotChecked;
+    list_->JudgeAllAnew();
     eof_ = GetRecordCount() == 0;
 }
 
@@ -491,89 +439,13 @@ void TMemData::SetFilterItemTypes(uint8_t types) {
     if (Active()) FilterUpdated();
 }
 
-// Record numbers
-
-// The nearest record that the filter keeps before `item`, or before the end.
-TItem* TMemData::KeptBefore(TItem* item) {
-    item = item ? Prev(item) : lastItem_;
-    while (item && OmitRecord(item)) item = Prev(item);
-    return item;
-}
-
-void TMemData::RenumberAll() {
-    recordNoCache_.clear();
-    numbered_ = true;
-    recordNo_ = recordCount_ = 0;
-    for (TItem* item = firstItem_; item; item = Next(item)) item->Order = OmitRecord(item) ? 0 : ++recordCount_;
-    SyncViews();
-}
-
-void TMemData::Renumber() {
-    if (judging_) return;  // a filter sees the numbers as they were
-    auto* source = static_cast<TMemData*>(parent_);
-    if (source && !source->numbered_) source->Renumber();
-    if (!numbered_) RenumberAll();
-}
-
-// After a change that moved the numbers of many records. Thousands may follow before
-// somebody asks for a number.
-void TMemData::CountChange(int change) {
-    recordNoCache_.clear();
-    recordCount_ += change;
-    numbered_ = false;
-    SyncViews();
-}
-
-// After one record came in at `from` (change 1) or went in front of it (-1). Only the
-// shorter side gets new numbers: towards the start, the offset moves instead.
-void TMemData::ShiftNumbers(TItem* from, int change) {
-    recordNoCache_.clear();
-    if (!firstItem_) recordNo_ = 0;
-    if (change == 0) return SyncViews();
-    if (!numbered_) return CountChange(change);
-    const TItem* before = KeptBefore(from);
-    int32_t number = before ? NumberOf(before) : 0;
-    if (CachedUpdates() && std::min(number, recordCount_ - number) > ShortWay) return CountChange(change);
-    recordCount_ += change;
-    if (number >= recordCount_ / 2) {
-        for (TItem* item = from; item; item = Next(item)) item->Order = OmitRecord(item) ? 0 : ++number - recordNo_;
-    } else {
-        recordNo_ += change;
-        if (change > 0) from->Order = ++number - recordNo_;
-        for (TItem* item = from ? Prev(from) : lastItem_; item; item = Prev(item))
-            if (!OmitRecord(item)) item->Order -= change;
-    }
-    SyncViews();
-}
-
-int32_t TMemData::FillRecordNoCache() {
-    if (recordNoCache_.empty()) {
-        recordNoCache_.reserve(size_t(std::max(recordCount_, 0)));
-        for (TItem* item = firstItem_; item; item = Next(item))
-            if (!OmitRecord(item)) recordNoCache_.push_back(item);
-    }
-    return int32_t(recordNoCache_.size());
-}
-
 void TMemData::SetRecNo(int32_t number) {
-    if (!firstItem_ || number < 1) return;
-    if (size_t(number) <= recordNoCache_.size()) return SetCurrentItem(recordNoCache_[size_t(number) - 1]);
-
-    // From the nearest of the first record, the current one and the last one.
-    TItem* item = firstItem_;
-    int32_t distance = number;
-    TItem* current = currentItem_ && !OmitRecord(currentItem_) ? currentItem_ : nullptr;
-    for (TItem* start : {current, KeptBefore(nullptr)}) {
-        if (!start || std::abs(number - NumberOf(start)) >= distance) continue;
-        item = start;
-        distance = std::abs(number - NumberOf(start));
-    }
-    const bool forward = item == firstItem_ || NumberOf(item) <= number;
-    while (item && (OmitRecord(item) || NumberOf(item) != number)) {
-        item = forward ? Next(item) : Prev(item);
-        if (!item && forward) item = FetchNext();
-    }
+    if (number <= list_->CountBefore()) return;
+    TItem* item;
+    while (!(item = list_->Find(number, currentItem_)))
+        if (!FetchNext()) break;
     if (item) SetCurrentItem(item);
+    else if (!currentItem_ && !bof_) SetToEnd();  // the fetches have taken the record away
 }
 
 }  // namespace lumaris

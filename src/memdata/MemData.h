@@ -4,6 +4,7 @@
 #include <map>
 
 #include "memdata/Data.h"
+#include "memdata/RecordList.h"
 
 namespace lumaris {
 
@@ -41,11 +42,11 @@ public:
     // The current record in place, or nullptr.
     uint8_t* CurrentRecord() const { return currentItem_ ? currentItem_->Record() : nullptr; }
     TItem* GetCurrentItem() const { return currentItem_; }
-    TItem* GetFirstItem() const { return firstItem_; }
-    TItem* Next(const TItem* item) const { return blockMan_->Next(item); }
-    TItem* GetLastItem() const { return lastItem_; }
+    TItem* GetFirstItem() const { return list_->First(); }
+    TItem* GetLastItem() const { return list_->Last(); }
+    TItem* Next(const TItem* item) const { return list_->Next(item); }
     void SetCurrentItem(TItem* item);  // REQUIRES: one of this cache's items
-    TBlockManager& BlockMan() const { return *blockMan_; }
+    TBlockManager& BlockMan() const { return list_->Blocks; }
 
     void GetRecord(uint8_t* record) override;
     void GetNextRecord(uint8_t* record = nullptr) override;
@@ -61,7 +62,8 @@ public:
     void SetToEnd() override;
     bool GetEof() const override { return !currentItem_ && eof_; }
     bool GetBof() const override { return !currentItem_ && bof_; }
-    int32_t GetRecNo() const override { return currentItem_ ? NumberOf(currentItem_) : 0; }
+    int32_t GetRecordCount() const override { return list_->Count(); }
+    int32_t GetRecNo() const override { return currentItem_ ? list_->NumberOf(currentItem_) : 0; }
     void SetRecNo(int32_t number) override;
     TRecBookmark GetBookmark() override;
     void SetToBookmark(const TRecBookmark& bookmark) override;
@@ -81,7 +83,7 @@ public:
     void FilterUpdated() override;
     void SetFilterItemTypes(uint8_t types) override;
     // Builds the table that makes SetRecNo direct until the list changes.
-    int32_t FillRecordNoCache();
+    int32_t FillRecordNoCache() { return list_->FillTable(); }
 
     // --- Sorting ---
     //
@@ -121,9 +123,9 @@ protected:
     // Brings more rows, before the first record or behind the last. False when none came.
     virtual bool FetchBlock(bool /*fetchBack*/) { return false; }
 
-    // Makes the first `count` records of a fetched block the next ones of the list (with
-    // `fetchBack` the ones before the first) and numbers them. The memory of the rest is
-    // given back, so the block may move. `replace` frees the older records and their
+    // Makes the first `count` records of a fetched block the next ones of the list, or with
+    // `fetchBack` the ones before the first. The memory of the rest is given back, so the
+    // block may move. `replace` frees the older records and their
     // blocks first: for caches that hold one block at a time. Where changes wait in the
     // cache, nothing is freed. REQUIRES: count > 0.
     void LinkBlock(TBlock* block, uint32_t count, bool fetchBack = false, bool replace = false);
@@ -131,8 +133,8 @@ protected:
     // again.
     void FreeBlockValues(TBlock* block);
 
-    TItem* AppendItem();
-    void DeleteItem(TItem* item);  // with its values
+    bool HasChanges() const { return !cacheItems_.empty(); }  // applied ones included
+    void DeleteItem(TItem* item);                             // with its values
 
     virtual void CheckIndexFieldNames() {}  // may refuse index fields
     virtual void InitSortColumn(TSortColumn&) {}
@@ -140,37 +142,25 @@ protected:
     void InitData() override;
     void FreeData() override;
     void CreateInternalObjects() override;
-    void SyncPosition() override;
     void LeaveItem(TItem* item) override;
 
-    std::shared_ptr<TBlockManager> blockMan_;
-    TItem* firstItem_ = nullptr;
-    TItem* lastItem_ = nullptr;
+    std::shared_ptr<TRecordList> list_;  // a view has that of its source
     TItem* currentItem_ = nullptr;
 
 private:
-    TItem* Prev(const TItem* item) const { return blockMan_->Prev(item); }
-    TItem* Rollback(const TItem* item) const { return blockMan_->Rollback(item); }
-    // Records that follow each other, in front of `next` or at the end.
-    void Link(TItem* first, TItem* last, TItem* next);
-    void Unlink(TItem* item);
+    TItem* Prev(const TItem* item) const { return list_->Prev(item); }
+    TItem* Rollback(const TItem* item) const { return BlockMan().Rollback(item); }
+    std::shared_ptr<TRecordList> MakeList();
     bool NeedsVisit() const;
     void FreeRecord(TItem* item);
-    TItem* FetchNext();
-    int32_t NumberOf(const TItem* item) const {
-        // The numbers are made up when somebody asks for one.
-        if (!numbered_) const_cast<TMemData*>(this)->Renumber();
-        return item->Order + recordNo_;
-    }
-    void Renumber();
-    void CountChange(int change);
-    TItem* KeptBefore(TItem* item);
-    void RenumberAll();
-    void ShiftNumbers(TItem* from, int change);
+    TMemData* Source() const { return static_cast<TMemData*>(parent_); }
+    bool SourceDoes(const std::function<void(TMemData&)>& edit);
+    TItem* FetchNext(bool fetchBack = false);
+    void JudgeAnew(TItem* item);
     bool IsFiltered() const { return IsFilterActive() || FinalFilterFunc; }
     bool JudgeRecord(TItem* item);
+    TRecBookmark GetPlace() const;  // without a number
     bool HasItem(const TRecBookmark& bookmark) const;
-    void CommitBlobs(uint8_t* record);
 
     void UpdateIndexFields();
     void ClearIndexFields();
@@ -179,32 +169,35 @@ private:
 
     using TCacheItems = std::map<uint32_t, TCacheItem>;  // numbered in the order they were made
     void AddCacheItem(TItem* item);
-    TCacheItems::iterator FindCacheItem(const TItem* item) const;
+    TCacheItems::iterator FindCacheItem(const TItem* item);
     void RemoveCacheItem(TCacheItems::iterator entry);  // the end: nothing
+    void SeparateBlobs(TItem* item);
     TItem* CopyItem(TItem* source);
     void FreeCopy(TItem*& item);
     void FreeRollback(TItem* item);
     void PrepareCachedUpdate(TItem* item);
-    void CachedDelete();
+    bool CachedDelete();
     void RevertItemData(TItem* item);
     void RevertItem(TItem* item);
-    bool ApplyItem(uint32_t number, TUpdateRecAction& action);
+    void ApplyItem(uint32_t number, TUpdateRecAction& action);
+    void FillItemBuffers(TItem* item);
+    void FreeItemBuffers(bool keepBlobs);
     void SetUpdateResult(TCacheItem& entry, TUpdateRecAction result);
 
     int32_t refreshIteration_ = 0;
     std::shared_ptr<std::vector<TSortColumn>> indexFields_;
-    std::shared_ptr<TCacheItems> cacheItems_;
+    TCacheItems cacheItems_;
+    uint32_t lastCacheNumber_ = 0;
     std::string indexFieldNames_;
     bool indexFieldsFailed_ = false;
     bool origOrderSaved_ = false;
-    bool replaced_ = false;        // the last fetch freed the records before it
+    TItem* fetchedFirst_ = nullptr;  // what LinkBlock added last
+    TItem* fetchedLast_ = nullptr;
     TItem* postedItem_ = nullptr;  // FilterFunc doesn't judge it meanwhile
-    std::vector<TItem*> recordNoCache_;
-    bool numbered_ = true;  // else only recordCount_ is right, not the numbers of the records
-    bool judging_ = false;  // a filter is at work
     TBytes calcRecBuf_, calcRecBuf2_;
     uint8_t* newItemBuf_ = nullptr;
     uint8_t* oldItemBuf_ = nullptr;
+    bool itemBuffersFilled_ = false;  // they hold references
 };
 
 }  // namespace lumaris

@@ -100,11 +100,18 @@ void TData::CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldD
 
 void TData::CopyRecordValues(const uint8_t* source) {
     PrepareRecordCopy(source);
-    TRecordBuffer current(*this);
-    GetRecord(current);
-    CreateComplexFields(current, false);
-    CopyComplexFields(source, current, false);
-    PutRecord(current);
+    TRecordBuffer old(*this);
+    GetRecord(old);
+    TRecordBuffer copy(old);
+    CreateComplexFields(copy, false);
+    try {
+        CopyComplexFields(source, copy, false);
+        PutRecord(copy);
+    } catch (...) {
+        FreeComplexFields(copy, false);
+        throw;
+    }
+    FreeComplexFields(old, false);
 }
 
 void TData::PostRecord(uint8_t* record) {
@@ -117,18 +124,26 @@ void TData::PostRecord(uint8_t* record) {
     TRecordBuffer old(*this);
     GetRecord(old);
     UpdateRecord(record);
+    CommitBlobs(record);
+    FreeComplexFields(old, false);
+}
+
+void TData::CommitBlobs(uint8_t* record) {
     ForComplexFields(true, [&](const TFieldDesc& field) {
         if (field.IsBlob)
             if (TBlob* blob = SlotBlob(field, record)) blob->Commit();
     });
-    FreeComplexFields(old, false);
 }
 
-void TData::CancelRecord(uint8_t* record) {
+void TData::CancelBlobs(uint8_t* record) {
     ForComplexFields(true, [&](const TFieldDesc& field) {
         if (field.IsBlob)
             if (TBlob* blob = SlotBlob(field, record)) blob->Cancel();
     });
+}
+
+void TData::CancelRecord(uint8_t* record) {
+    CancelBlobs(record);
     FreeComplexFields(record, false);
 }
 

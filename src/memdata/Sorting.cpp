@@ -90,10 +90,10 @@ int TMemData::CompareRecords(uint8_t* record1, uint8_t* record2) {
 }
 
 void TMemData::SortItems() {
-    if (!firstItem_ || (IndexFields().empty() && !origOrderSaved_)) return;
+    if (!GetFirstItem() || (IndexFields().empty() && !origOrderSaved_)) return;
 
     std::vector<TItem*> items;
-    for (TItem* item = firstItem_; item; item = Next(item)) items.push_back(item);
+    for (TItem* item = GetFirstItem(); item; item = Next(item)) items.push_back(item);
     if (!origOrderSaved_) {
         for (size_t i = 0; i < items.size(); ++i) BlockMan().Extra(items[i]).OrigOrder = int32_t(i) + 1;
         origOrderSaved_ = true;
@@ -107,13 +107,7 @@ void TMemData::SortItems() {
         std::stable_sort(items.begin(), items.end(),
                          [&](TItem* a, TItem* b) { return CompareRecords(a->Record(), b->Record()) < 0; });
     }
-    for (size_t i = 0; i < items.size(); ++i) {
-        BlockMan().SetPrev(items[i], i ? items[i - 1] : nullptr);
-        BlockMan().SetNext(items[i], i + 1 < items.size() ? items[i + 1] : nullptr);
-    }
-    firstItem_ = items.front();
-    lastItem_ = items.back();
-    RenumberAll();
+    list_->Reorder(items);
 }
 
 // Takes one record to its place among the others, which are sorted. It stops at its
@@ -126,10 +120,10 @@ void TMemData::MoveSortedItem(TItem* item) {
         TItem* before = Prev(item);
         while (before && CompareRecords(item->Record(), before->Record()) < 0) before = Prev(before);
         if (before == Prev(item)) return;
-        next = before ? Next(before) : firstItem_;
+        next = before ? Next(before) : GetFirstItem();
     }
-    Unlink(item);
-    Link(item, item, next);
+    list_->Remove(item);
+    list_->Insert(item, next);
 }
 
 }  // namespace lumaris

@@ -25,7 +25,6 @@ public:
     }
     ~TTestData() override { CloseAtEnd(); }
 
-    using TMemData::AppendItem;
     using TMemData::LinkBlock;
 
     TFieldDesc& Field(size_t index) const { return FieldDescs()[index]; }
