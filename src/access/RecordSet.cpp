@@ -32,7 +32,13 @@ void TQVRecordSet::CheckFieldDescs() {
 void TQVRecordSet::InternalOpen(bool reopen) {
     fetchCanceled_ = false;
     try {
-        ExecuteAndFetch(reopen);
+        try {
+            ExecuteAndFetch(reopen);
+        } catch (...) {
+            if (OnAfterExecFetch) OnAfterExecFetch(false);
+            throw;
+        }
+        if (OnAfterExecFetch) OnAfterExecFetch(true);
     } catch (...) {
         if (!Prepared()) InternalUnprepare();
         if (command_->GetCursorState() > csExecuting) command_->SetCursorState(Prepared() ? csPrepared : csInactive);
@@ -67,6 +73,7 @@ void TQVRecordSet::Reopen() {
     if (IsFullReopen() || !Active()) return TMemData::Reopen();
     if (command_->GetCursorState() > csPrepared) command_->SetCursorState(csPrepared);
     FreeData();
+    if (OnReopen) OnReopen();
     InternalOpen(true);
     if (IsFilterActive()) FilterUpdated();
 }
@@ -82,13 +89,36 @@ void TQVRecordSet::FetchAll() {
     while (FetchBlock(false)) {}
 }
 
+// False when the fetch was cancelled.
+bool TQVRecordSet::BeforeFetch() {
+    if (fetchCanceled_) throw EError("Query opening was canceled during data fetching");
+    bool cancel = false;
+    if (OnBeforeFetch) OnBeforeFetch(cancel);
+    const TCursorState state = command_->GetCursorState();
+    if (cancel && (state == csFetching || state == csFetchingAll)) command_->SetCursorState(csFetched);
+    return !cancel;
+}
+
+void TQVRecordSet::AfterFetch() {
+    if (OnAfterFetch) OnAfterFetch();
+    for (TData* view : attachedDatas_)
+        if (auto* rows = dynamic_cast<TQVRecordSet*>(view); rows && rows->OnDataChanged) rows->OnDataChanged();
+}
+
 bool TQVRecordSet::FetchBlock(bool fetchBack) {
-    if (fetchBack) return false;
-    if (parent_) return static_cast<TQVRecordSet*>(parent_)->FetchBlock(false);
+    if (parent_) return static_cast<TQVRecordSet*>(parent_)->FetchBlock(fetchBack);
+    if (fetchBack && !CanFetchBack()) return false;
     bool fetched = false;
     if (!FetchedAll()) {
-        if (fetchCanceled_) throw EError("Query opening was canceled during data fetching");
-        fetched = Fetch();
+        if (!BeforeFetch()) return false;
+        try {
+            fetched = Fetch(fetchBack);
+        } catch (...) {
+            (fetchBack ? bof_ : eof_) = true;
+            AfterFetch();
+            throw;
+        }
+        AfterFetch();
     }
     if (UnprepareAfterFetch() && Prepared() && command_->GetCursorState() == csFetched) {
         TParsedSQLType type = command_->ParsedSQLType;  // the fields stay in use
@@ -99,7 +129,7 @@ bool TQVRecordSet::FetchBlock(bool fetchBack) {
     return fetched;
 }
 
-bool TQVRecordSet::Fetch() {
+bool TQVRecordSet::Fetch(bool fetchBack) {
     if (command_->GetCursorState() < csFetching) command_->SetCursorState(csFetching);
 
     TBlockManager& blocks = BlockMan();
@@ -123,7 +153,7 @@ bool TQVRecordSet::Fetch() {
         throw;
     }
     if (count) {
-        LinkBlock(block, count, false, KeepsOneBlock());
+        LinkBlock(block, count, fetchBack, KeepsOneBlock());
     } else {
         FreeBlockValues(block);
         blocks.FreeBlock(block);
@@ -167,7 +197,13 @@ void TQVRecordSet::SetChanged(const TFieldDesc& field, uint8_t* record, bool isC
     bits = uint8_t(isChanged ? bits | bit : bits & ~bit);
 }
 
-// Sorting and filtering
+// Moving, sorting and filtering
+
+void TQVRecordSet::GetPriorRecord(uint8_t* record) {
+    if (!uniDirectional_) return TMemData::GetPriorRecord(record);
+    currentItem_ = nullptr;
+    bof_ = true;
+}
 
 void TQVRecordSet::SortItems() {
     if (!IndexFields().empty()) FetchAll();

@@ -48,12 +48,20 @@ public:
     virtual bool RowsReturn() { return command_->ParsedSQLType == qtSelect; }
 
     virtual void FetchAll();
-    void BreakFetch() { fetchCanceled_ = true; }  // the next fetch raises; any thread may call it
+
+    // Asked before each block is fetched. Cancelling ends the data where it is.
+    std::function<void(bool& cancel)> OnBeforeFetch;
+    std::function<void()> OnAfterFetch;                    // also when it failed
+    std::function<void(bool succeeded)> OnAfterExecFetch;  // behind the execution and the first rows
+    std::function<void()> OnDataChanged;                   // of a view: its source has fetched
+    std::function<void()> OnReopen;                        // the old rows are gone, the new ones not yet there
+    void BreakFetch() { fetchCanceled_ = true; }           // the next fetch raises; any thread may call it
     bool FetchedAll() const;
 
     void Prepare() override;
     void Reopen() override;
     bool IsFullReopen() override { return false; }
+    void GetPriorRecord(uint8_t* record = nullptr) override;  // UniDirectional: only says Bof
     void SortItems() override;
     void FilterUpdated() override;
     bool GetConvertEOL() const override;
@@ -126,8 +134,10 @@ protected:
     // --- The driver's part of fetching ---
     //
     // One block after the other: InitFetchedBlock, FetchRowsInto, ProcessFetchedBlock;
-    // then its records join the cache. After an error the cache is as it was.
-    virtual bool Fetch();
+    // then its records join the cache. After an error the cache is as it was, and its reader
+    // at the end.
+    virtual bool Fetch(bool fetchBack);
+    virtual bool CanFetchBack() const { return false; }
     // Prepares the records before they are fetched into. The slots that hold addresses
     // are empty by then; other bytes are undefined.
     virtual void InitFetchedBlock(TBlock* block) { (void)block; }
@@ -159,6 +169,8 @@ protected:
     bool InlineStrings = true;
 
 private:
+    bool BeforeFetch();
+    void AfterFetch();
     const TQVMapRule* FindMapRule(std::string_view name, uint16_t dbType, int32_t dbLength, int32_t dbScale) const;
     void MapField(TQVFieldDesc& field) const;
     [[noreturn]] void RaiseMappingError(const TQVFieldDesc& field, TConvertStatus status,

@@ -61,11 +61,13 @@ TBlob::TBlob(bool isUnicode) : data_(MakeRef<TQVBlobData>()), isUnicode_(isUnico
 void TBlob::Show(TRef<TQVBlobData> data) {
     data_ = std::move(data);
     converted_ = false;
+    SplitChar = {};
 }
 
 TQVBlobData& TBlob::OwnData() {
     if (data_->RefCount() > 1) data_ = MakeRef<TQVBlobData>(*data_);
     converted_ = false;
+    SplitChar = {};
     return *data_;
 }
 
@@ -160,22 +162,33 @@ void TBlob::RemoveCR() {
     else SetAsString(RemoveCRFromCRLF(Utf8()));
 }
 
+void TBlob::LoadFromStream(std::istream& stream) {
+    if (stream.tellg() > 0) stream.seekg(0);
+    KeepOld();
+    Clear();
+    while (stream) {
+        const std::span<uint8_t> room = Reserve(65536);
+        stream.read(reinterpret_cast<char*>(room.data()), std::streamsize(room.size()));
+        if (stream.gcount()) Append(size_t(stream.gcount()));
+    }
+}
+
+void TBlob::SaveToStream(std::ostream& stream) {
+    const TByteView bytes = Contents();
+    stream.write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
+}
+
 void TBlob::LoadFromFile(const std::string& fileName) {
     std::ifstream file(fileName, std::ios::binary);
     if (!file) throw EError(Format("Cannot open file \"%s\"", fileName));
-    Clear();
-    while (file) {
-        const std::span<uint8_t> room = Reserve(65536);
-        file.read(reinterpret_cast<char*>(room.data()), std::streamsize(room.size()));
-        if (file.gcount()) Append(size_t(file.gcount()));
-    }
+    LoadFromStream(file);
     if (file.bad()) throw EError(Format("Cannot read file \"%s\"", fileName));
 }
 
 void TBlob::SaveToFile(const std::string& fileName) {
-    const TByteView bytes = Contents();
+    CheckValue();  // before the old file goes
     std::ofstream file(fileName, std::ios::binary | std::ios::trunc);
-    file.write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
+    SaveToStream(file);
     file.close();
     if (!file) throw EError(Format("Cannot write file \"%s\"", fileName));
 }

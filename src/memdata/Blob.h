@@ -1,6 +1,7 @@
 // Large values: the contents of BLOB, CLOB and LONG columns in memory.
 #pragma once
 
+#include <iosfwd>
 #include <string>
 #include <string_view>
 
@@ -105,6 +106,8 @@ public:
     void AddCR();     // every line feed without a carriage return gets one
     void RemoveCR();  // and back
 
+    void LoadFromStream(std::istream& stream);  // from its start, if it can go there
+    void SaveToStream(std::ostream& stream);
     void LoadFromFile(const std::string& fileName);
     void SaveToFile(const std::string& fileName);
 
@@ -127,6 +130,14 @@ public:
     void SetData(TRef<TQVBlobData> data);
     // A blob that shares the contents, or the old ones when there are any.
     TRef<TBlob> Clone(bool fromRollback = false, bool shareData = true);
+
+    // The start of a character whose rest comes with the next piece of a text, and the
+    // position behind it. Any change forgets it. See BlobText.h.
+    struct TSplitChar {
+        TBytes Bytes;
+        uint64_t End = 0;
+    };
+    TSplitChar SplitChar;
 
 protected:
     TQVBlobData& OwnData();  // for a change: no longer shared with other blobs

@@ -47,13 +47,22 @@ std::basic_string<TChar> Overwritten(std::basic_string_view<TChar> text, uint64_
     return result.replace(CharStart(text, position), part.size(), part);
 }
 
-}  // namespace
+// How much of a piece of text are whole characters.
+size_t WholeChars(TByteView piece, bool isUnicode) {
+    if (isUnicode) {
+        const size_t size = piece.size() & ~size_t(1);
+        const bool isSplit = size > 0 && (piece[size - 1] & 0xFC) == 0xD8;  // the first half of a pair
+        return size - (isSplit ? 2 : 0);
+    }
+    size_t start = piece.size();
+    while (start > 0 && piece.size() - start < 4 && (piece[start - 1] & 0xC0) == 0x80) --start;
+    if (start == 0 || piece[start - 1] < 0xC0) return piece.size();
+    const uint8_t lead = piece[--start];
+    return start + (lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : 2) > piece.size() ? start : piece.size();
+}
 
-void WriteBlob(TBlob& blob, uint64_t position, TByteView bytes, bool asUnicode) {
-    blob.EnableRollback();
-    if (asUnicode == blob.IsUnicode()) {
-        blob.Write(position, bytes);
-    } else if (asUnicode) {
+void WriteConverted(TBlob& blob, uint64_t position, TByteView bytes, bool asUnicode) {
+    if (asUnicode) {
         std::u16string part(bytes.size() / 2, u'\0');
         std::memcpy(part.data(), bytes.data(), part.size() * 2);
         if (position >= blob.GetSizeUni()) blob.Write(blob.GetSize(), AsBytes(Utf16ToUtf8(part)));
@@ -64,6 +73,23 @@ void WriteBlob(TBlob& blob, uint64_t position, TByteView bytes, bool asUnicode) 
     } else {
         blob.SetAsString(Overwritten<char>(blob.Utf8(), position, AsText(bytes)));
     }
+}
+
+}  // namespace
+
+void WriteBlob(TBlob& blob, uint64_t position, TByteView bytes, bool asUnicode) {
+    blob.EnableRollback();
+    if (asUnicode == blob.IsUnicode()) return blob.Write(position, bytes);
+
+    // A character that the end of the piece splits waits for its rest.
+    const uint64_t end = position + bytes.size();
+    TBytes piece;
+    if (blob.SplitChar.End == position) piece = std::move(blob.SplitChar.Bytes);
+    position -= piece.size();
+    piece.insert(piece.end(), bytes.begin(), bytes.end());
+    const auto rest = piece.begin() + ptrdiff_t(WholeChars(piece, asUnicode));
+    WriteConverted(blob, position, {piece.begin(), rest}, asUnicode);
+    blob.SplitChar = {{rest, piece.end()}, end};
 }
 
 namespace {

@@ -2,7 +2,7 @@
 //
 // Positions and sizes are bytes of the caller's form: UTF-16 with `asUnicode`, else UTF-8; a
 // position inside a character means its start. Never writes more than dest holds, and stops
-// at a whole character.
+// at a whole character. What is written may be cut anywhere, if the next piece follows on.
 #pragma once
 
 #include "memdata/Data.h"

@@ -128,6 +128,12 @@ void TData::DetachFromData() {
     CreateInternalObjects();
 }
 
+bool TData::HasFieldOfTypes(std::initializer_list<uint16_t> dataTypes) const {
+    return std::ranges::any_of(FieldDescs(), [&](const auto& field) {
+        return std::ranges::find(dataTypes, field->DataType) != dataTypes.end();
+    });
+}
+
 void TData::InitFields() {
     InternalInitFields();
     InitRecordSize();

@@ -8,7 +8,9 @@
 #pragma once
 
 #include <functional>
+#include <initializer_list>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -106,6 +108,7 @@ public:
     TStringHeap& StringHeap() const { return *stringHeap_; }
     TFieldDesc* FindField(std::string_view name) const { return fieldDescs_->FindField(name); }
     TFieldDesc& FieldByName(std::string_view name) const { return fieldDescs_->FieldByName(name); }
+    bool HasFieldOfTypes(std::initializer_list<uint16_t> dataTypes) const;
     int32_t RecordSize() const { return recordSize_; }
     int32_t CalcRecordSize() const { return calcRecordSize_; }
     bool HasBlobFields() const { return hasBlobFields_; }
@@ -253,6 +256,8 @@ public:
     bool IgnoreFilterCache = false;       // judge every record anew
     TVariant EvaluateExpression(const TExpressionNode& node, bool* calcFieldUsed = nullptr);
     void CheckConstraint(uint8_t* record, const TConstraint& constraint);  // raises its message
+    // All in order; entries may be null.
+    void CheckConstraints(uint8_t* record, std::span<const TConstraint* const> constraints);
     // The record that expressions read.
     virtual void SetExprRecBuf(uint8_t* record) { exprRecBuf_ = record; }
     virtual void FilterUpdated() {}

@@ -25,6 +25,18 @@ TDateTime ToDate(const TVariant& value) {
     throw EConvertError(Format("'%s' is not a valid date and time", text));
 }
 
+// A text as the kind of date that it is compared with. If it names no time zone, it means
+// the time that the other one shows.
+TVariant ToDateLike(const TVariant& date, const TVariant& text) {
+    const auto* zoned = date.Get<TSQLTimeStampOffset>();
+    TSQLTimeStamp time;
+    TSQLTimeStampOffset moment;
+    if (date.Is<TDateTime>()) return ToDate(text);
+    if (!TryStrToSQLTimeStamp(text.AsText(), time))
+        return zoned && TryStrToSQLTimeStampOffset(text.AsText(), moment) ? TVariant(moment) : ToDate(text);
+    return zoned ? TVariant(TSQLTimeStampOffset{time, zoned->TimeZoneHour, zoned->TimeZoneMinute}) : time;
+}
+
 TVariant Calculate(TExpressionType type, const TVariant& a, const TVariant& b) {
     if (a.IsText() && b.IsText() && type == ntPlus) return a.AsText() + b.AsText();
     if (a.IsInteger() && b.IsInteger() && type != ntDiv) {
@@ -141,8 +153,8 @@ private:
     }
 
     bool CompareOperands(TExpressionType type, TVariant a, TVariant b) {
-        if (IsDate(a) && b.IsText()) b = ToDate(b);
-        if (IsDate(b) && a.IsText()) a = ToDate(a);
+        if (IsDate(a) && b.IsText()) b = ToDateLike(a, b);
+        if (IsDate(b) && a.IsText()) a = ToDateLike(b, a);
         switch (type) {
             case ntMore:
             case ntLess:
@@ -161,7 +173,7 @@ private:
                 if (!items) throw EVariantError("Invalid variant type cast");
                 a = Folded(a);
                 const bool found = std::any_of((*items)->begin(), (*items)->end(), [&](const TVariant& item) {
-                    return Matches(type, a, IsDate(a) && item.IsText() ? TVariant(ToDate(item)) : Folded(item));
+                    return Matches(type, a, IsDate(a) && item.IsText() ? ToDateLike(a, item) : Folded(item));
                 });
                 return found == (type == ntIn);
             }
@@ -235,6 +247,11 @@ TVariant TData::EvaluateExpression(const TExpressionNode& node, bool* calcFieldU
 void TData::CheckConstraint(uint8_t* record, const TConstraint& constraint) {
     exprRecBuf_ = record;
     if (constraint.Root() && !IsTrue(EvaluateExpression(*constraint.Root()))) throw EError(constraint.ErrorMessage);
+}
+
+void TData::CheckConstraints(uint8_t* record, std::span<const TConstraint* const> constraints) {
+    for (const TConstraint* constraint : constraints)
+        if (constraint) CheckConstraint(record, *constraint);
 }
 
 void TData::SetFilterText(std::string_view text) {

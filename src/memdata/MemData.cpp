@@ -199,7 +199,14 @@ void TMemData::FreeBlockValues(TBlock* block) {
 // The next record on the way, or nullptr at the end of the data.
 TItem* TMemData::FetchNext(bool fetchBack) {
     TMemData& data = parent_ ? *Source() : *this;
-    if (!data.FetchBlock(fetchBack)) return nullptr;
+    try {
+        if (!data.FetchBlock(fetchBack)) return nullptr;
+    } catch (...) {
+        // Whoever reads on in spite of the error doesn't fetch again and again.
+        currentItem_ = nullptr;
+        (fetchBack ? bof_ : eof_) = true;
+        throw;
+    }
     return fetchBack ? data.fetchedLast_ : data.fetchedFirst_;
 }
 

@@ -86,8 +86,9 @@ protected:
     void InternalClose() override;
     bool NeedsDescribeOnPrepare() override { return false; }
     void ExecuteAndFetch(bool reopen) override;
-    bool Fetch() override;
-    bool FetchBlock(bool fetchBack) override;
+    bool Fetch(bool fetchBack) override;
+    bool CanFetchBack() const override { return IsScrollable(); }
+    void InitData() override;
     bool KeepsOneBlock() const override { return IsScrollable() || TQVRecordSet::KeepsOneBlock(); }
     uint32_t FetchRowsInto(TBlock* block) override;
     void ProcessFetchedBlock(TBlock* block, uint32_t count) override;
@@ -143,8 +144,8 @@ private:
     // Scrolling.cpp
     enum { LastRow = -1 };
     bool IsScrollable() const;
-    int32_t NumberOfRow(const TItem* item) const;  // 0 for none
     bool FetchWindow(int32_t first, int32_t count);
+    bool ComesTo(int32_t row);
     uint32_t FetchScrolled();
 
     void EndText(const TColumn& column, const TRows& rows);
@@ -163,9 +164,12 @@ private:
     std::vector<TColumn> columns_;
     int32_t rowSize_ = 0;  // of the fetch buffer; 0: none is needed
     TBytes fetchBuffer_;   // FetchRows rows
-    struct {
-        int32_t First, Count;
-    } scrollTo_{0, 0};
+    struct TWindow {
+        int32_t First = 1, Count = 0;
+        int32_t End() const { return First + Count; }
+    };
+    TWindow here_;      // the rows in memory,
+    TWindow scrollTo_;  //   and those to fetch
     bool unprepareAfterFetch_ = false;
     bool deferLobs_ = false;
     bool keepCommand_ = false;

@@ -14,57 +14,66 @@ bool TOCIRecordSet::IsScrollable() const {
            !command.Connection()->Direct;
 }
 
-int32_t TOCIRecordSet::NumberOfRow(const TItem* item) const { return item ? item->Order + recordNo_ : 0; }
+void TOCIRecordSet::InitData() {
+    here_ = {};
+    TQVRecordSet::InitData();
+}
 
-// Rows in place of those that are here, which stay when there are no others.
+// Rows in place of those that are here, which stay when there are no others. With changes that
+// wait they stay anyway: REQUIRES then that the new rows are next to them.
 bool TOCIRecordSet::FetchWindow(int32_t first, int32_t count) {
-    const int32_t known = recordCount_;
+    const int32_t known = GetRecordCount();
+    const bool stay = HasChanges(), inFront = stay && first < here_.First;
     scrollTo_ = {first, std::min(count, FetchRows())};
-    if (first != LastRow) recordCount_ = first - 1;
-    bool fetched = false;
-    try {
-        fetched = TQVRecordSet::Fetch();
-    } catch (...) {
-        recordCount_ = known;
-        throw;
+    if (!TQVRecordSet::Fetch(inFront)) return false;
+    if (stay) {
+        here_ = {std::min(here_.First, scrollTo_.First), here_.Count + scrollTo_.Count};
+    } else {
+        here_ = scrollTo_;
+        list_->SetPlace(here_.First - 1, known);
     }
-    recordCount_ = std::max(known, recordCount_);
-    return fetched;
+    return true;
 }
 
-bool TOCIRecordSet::Fetch() {
-    if (!IsScrollable()) return TQVRecordSet::Fetch();
-    return FetchWindow(NumberOfRow(GetLastItem()) + 1, FetchRows());
-}
-
-bool TOCIRecordSet::FetchBlock(bool fetchBack) {
-    if (!fetchBack || !IsScrollable()) return TQVRecordSet::FetchBlock(fetchBack);
-    const int32_t before = NumberOfRow(GetFirstItem()) - 1;
+bool TOCIRecordSet::Fetch(bool fetchBack) {
+    if (!IsScrollable()) return TQVRecordSet::Fetch(fetchBack);
+    if (!fetchBack) return FetchWindow(here_.End(), FetchRows());
+    const int32_t before = here_.First - 1;
     return before > 0 && FetchWindow(std::max(before - FetchRows() + 1, 1), before);
 }
 
 uint32_t TOCIRecordSet::FetchScrolled() {
-    const auto [first, count] = scrollTo_;
-    if (first != LastRow) return Command().ScrollRows(uint32_t(count), foAbsolute, first);
-    uint32_t fetched = Command().ScrollRows(1, foLast, 0);
-    if (fetched) recordCount_ = int32_t(Command().GetCurrentRow()) - 1;
-    return fetched;
+    const bool toLast = scrollTo_.First == LastRow;
+    const uint32_t count = toLast ? Command().ScrollRows(1, foLast, 0)
+                                  : Command().ScrollRows(uint32_t(scrollTo_.Count), foAbsolute, scrollTo_.First);
+    if (toLast && count) scrollTo_.First = int32_t(Command().GetCurrentRow());
+    scrollTo_.Count = int32_t(count);
+    return count;
+}
+
+// Where changes wait, whatever lies between them and the row comes too. False when they don't:
+// then one fetch is enough.
+bool TOCIRecordSet::ComesTo(int32_t row) {
+    if (!HasChanges()) return false;
+    while (row < here_.First && row != LastRow && FetchBlock(true)) {}
+    while ((row >= here_.End() || row == LastRow) && FetchBlock(false)) {}
+    return true;
 }
 
 void TOCIRecordSet::SetToBegin() {
-    if (IsScrollable() && NumberOfRow(GetFirstItem()) > 1) FetchWindow(1, FetchRows());
+    if (IsScrollable() && here_.First > 1 && !ComesTo(1)) FetchWindow(1, FetchRows());
     TQVRecordSet::SetToBegin();
 }
 
 void TOCIRecordSet::SetToEnd() {
-    if (IsScrollable() && GetLastItem()) FetchWindow(LastRow, 1);
+    if (IsScrollable() && GetLastItem() && !ComesTo(LastRow)) FetchWindow(LastRow, 1);
     TQVRecordSet::SetToEnd();
 }
 
 void TOCIRecordSet::SetRecNo(int32_t number) {
-    if (IsScrollable() && number > 0 && (number < NumberOfRow(GetFirstItem()) || number > NumberOfRow(GetLastItem()))) {
+    if (IsScrollable() && number > 0 && (number < here_.First || number >= here_.End()) && !ComesTo(number)) {
         FetchWindow(std::max(number - FetchRows() / 2, 1), FetchRows());
-        if (number > NumberOfRow(GetLastItem())) return;
+        if (number >= here_.End()) return;
     }
     TQVRecordSet::SetRecNo(number);
 }

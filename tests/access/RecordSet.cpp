@@ -89,6 +89,41 @@ TEST_F(RecordSet, UniDirectionalKeepsOneBlock) {
     Rows.Open();
     EXPECT_EQ(Walk(), 60);
     EXPECT_THROW(Rows.SetProp(17, "id"), EError);
+    Rows.Reopen();
+    Rows.GetNextRecord();
+    Rows.GetNextRecord();
+    Rows.GetPriorRecord();
+    EXPECT_TRUE(Rows.GetBof());
+}
+
+TEST_F(RecordSet, TellsWhenItFetches) {
+    Fill(60);
+    std::string log;
+    TSqliteRecordSet view;
+    Rows.OnBeforeFetch = [&](bool& cancel) { cancel = (log += "before ").size() > 60; };
+    Rows.OnAfterFetch = [&] { log += "after "; };
+    Rows.OnAfterExecFetch = [&](bool succeeded) { log += succeeded ? "open " : "failed "; };
+    Rows.OnReopen = [&] { log += "reopen "; };
+    view.OnDataChanged = [&] { log += "view "; };
+    Rows.SetSQL("SELECT * FROM t ORDER BY id");
+    Rows.Open();
+    EXPECT_EQ(std::exchange(log, ""), "before after open ");
+    view.AttachToData(&Rows);
+    for (int i = 0; i < 26; ++i) view.GetNextRecord();
+    EXPECT_EQ(view.GetRecordCount(), 50);
+    EXPECT_EQ(std::exchange(log, ""), "before after view ");
+    Rows.Reopen();
+    EXPECT_EQ(view.CurrentRecord(), nullptr);  // its rows have gone
+    EXPECT_EQ(std::exchange(log, ""), "reopen before after view open ");
+    Rows.OnFetch = [] { throw EError("line cut"); };
+    EXPECT_THROW(Rows.Reopen(), EError);
+    EXPECT_EQ(std::exchange(log, ""), "reopen before after view failed ");
+    Rows.OnFetch = nullptr;
+    Rows.Reopen();
+    log = std::string(60, '.');
+    Rows.FetchAll();
+    EXPECT_EQ(Rows.GetRecordCount(), 25);  // cancelled: the data ends here
+    EXPECT_TRUE(Rows.FetchedAll());
 }
 
 TEST_F(RecordSet, AFailedFetchKeepsTheRowsThatAreThere) {
@@ -100,6 +135,7 @@ TEST_F(RecordSet, AFailedFetchKeepsTheRowsThatAreThere) {
     EXPECT_THROW(for (Rows.GetNextRecord(); !Rows.GetEof(); Rows.GetNextRecord())++ count, EError);
     EXPECT_EQ(count, 25);
     EXPECT_EQ(Rows.GetRecordCount(), 25);
+    EXPECT_TRUE(Rows.GetEof());
     Rows.OnFetch = nullptr;
     Rows.BreakFetch();
     EXPECT_THROW(Rows.FetchAll(), EError);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <sstream>
 
 #include "Records.h"
 #include "memdata/BlobText.h"
@@ -77,6 +78,36 @@ TEST(Blob, NullAndEmptyDiffer) {
     EXPECT_EQ(blob->Utf8(), "\r\nb");
     blob->Clear();
     EXPECT_TRUE(blob->IsNull());
+}
+
+TEST(Blob, ALoadedStreamCanBeCancelled) {
+    auto blob = MakeRef<TBlob>();
+    blob->EnableRollback();
+    const std::string text(200'000, 'x');
+    std::stringstream stream(text), copy;
+    blob->LoadFromStream(stream);
+    EXPECT_EQ(blob->Utf8(), text);
+    blob->SaveToStream(copy);
+    EXPECT_EQ(copy.str(), text);
+    blob->Cancel();
+    EXPECT_TRUE(blob->IsNull());
+}
+
+// Pieces may end anywhere, also in a character.
+TEST(Blob, TextWrittenInPieces) {
+    const std::u16string wide = u"aé€😀z";
+    const std::string text = Utf16ToUtf8(wide);
+    const TByteView wideBytes(reinterpret_cast<const uint8_t*>(wide.data()), wide.size() * 2);
+    for (const bool asUnicode : {false, true}) {
+        const TByteView bytes = asUnicode ? wideBytes : AsBytes(text);
+        for (size_t size = 1; size <= 5; ++size) {
+            auto blob = MakeRef<TBlob>(!asUnicode);
+            for (int pass = 0; pass < 2; ++pass)  // the second one overwrites
+                for (size_t i = 0; i < bytes.size(); i += size)
+                    WriteBlob(*blob, i, bytes.subspan(i, std::min(size, bytes.size() - i)), asUnicode);
+            EXPECT_EQ(blob->Utf8(), text) << asUnicode << size;
+        }
+    }
 }
 
 // Whichever form holds the text, callers see the same one, cut at whole characters.

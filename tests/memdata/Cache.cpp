@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "Records.h"
+#include "memdata/Expression.h"
 
 using namespace lumaris;
 
@@ -87,6 +88,75 @@ TEST(Cache, FetchesOnDemand) {
     EXPECT_EQ(data.Value(0).AsInt32(), 9);
 }
 
+// The change of a record that has left the memory would be lost.
+TEST(Cache, OneBlockInMemoryKeepsWhatWaitsForTheApply) {
+    TFetchingData data(10, true);
+    data.SetCachedUpdates(true);
+    std::string log;
+    data.OnApplyRecord = [&](TUpdateRecKind kind, TUpdateRecAction& action, bool) {
+        log += "UID"[kind] + data.Value(0).AsText();
+        action = urApplied;
+    };
+    data.SetToBegin();
+    for (int i = 0; i < 4; ++i) data.GetNextRecord();
+    data.DeleteRecord();  // the last one of its block
+    data.GetNextRecord();
+    EXPECT_EQ(data.Value(0).AsInt32(), 5);
+    EXPECT_EQ(data.GetRecNo(), 4);
+    for (int i = 0; i < 4; ++i) data.GetNextRecord();
+    EXPECT_EQ(data.Value(0).AsInt32(), 9);
+    data.ApplyUpdates();
+    EXPECT_EQ(log, "D4");
+}
+
+TEST(Cache, EditsThroughAViewAreItsSources) {
+    TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 3000}});
+    for (int key : {1, 2, 3, 4}) data.Add({key, std::string(2500, 'a')});
+    TTestData view({{"X", fdtInt32}});
+    view.AttachToData(&data);
+    data.SetRecNo(4);
+    view.SetRecNo(2);
+    view.DeleteRecord();
+    EXPECT_EQ(view.Value(0).AsInt32(), 3);
+    view.Edit(0, 5);
+    EXPECT_EQ(data.GetRecNo(), 3);
+    for (TTestData* each : {&data, &view}) {
+        EXPECT_EQ(each->Column(0), (std::vector<std::string>{"1", "5", "4"}));
+        EXPECT_EQ(each->GetRecordCount(), 3);
+    }
+    data.SetCachedUpdates(true);
+    view.SetRecNo(1);
+    view.DeleteRecord();
+    EXPECT_TRUE(data.GetUpdatesPending());
+    view.CancelUpdates();
+    EXPECT_EQ(data.GetRecordCount(), 3);
+}
+
+TEST(Cache, WithoutFieldsNothingPointsAtThem) {
+    TTestData data({{"K", fdtInt32}, {"M", fdtMemo}});
+    data.Add({1, "m"});
+    data.SetFilterText("K = 1");
+    data.Unprepare();
+    data.FilterUpdated();
+    EXPECT_EQ(data.GetFilterExpression(), nullptr);
+    EXPECT_EQ(data.GetRecordCount(), 0);
+}
+
+TEST(Cache, CopiesTheValuesOfARecord) {
+    TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 3000}, {"V", fdtVariant}});
+    data.Add({1, std::string(2500, 'a'), "x"});
+    data.Add({2, std::string(2500, 'b'), std::string(50, 'y')});
+    data.SetRecNo(1);
+    TRecordBuffer source(data);
+    data.GetRecord(source);
+    data.SetRecNo(2);
+    data.CopyRecordValues(source);
+    data.SetRecNo(1);
+    data.DeleteRecord();
+    EXPECT_EQ(data.Value(1).AsText(), std::string(2500, 'a'));
+    EXPECT_EQ(data.Value(2).AsText(), "x");
+}
+
 TEST(Cache, AViewSharesTheRecordsUntilItsSourceCloses) {
     TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 9}});
     data.Add({1, "one"});
@@ -135,6 +205,23 @@ TEST(Cache, AFilterThatFailsLeavesTheRecordToItsCaller) {
     EXPECT_THROW(data.Edit(1, "x"), EConvertError);
     EXPECT_EQ(data.Column(1), std::vector<std::string>{"7"});
     EXPECT_EQ(data.GetRecordCount(), 1);
+}
+
+// What callers compute from a record can be filtered and sorted by.
+TEST(Sorting, ByCalculatedFields) {
+    TTestData data({{"K", fdtInt32}, {"TWICE", fdtInt32, 0, fdkCalculated}});
+    data.OnGetCachedBuffer = [&](uint8_t* buffer, const uint8_t* source) {
+        std::memcpy(buffer, source, size_t(data.RecordSize()));
+        const int32_t key = Load<int32_t>(data.Field(0).Value(buffer));
+        Store<int32_t>(data.Field(1).Value(buffer), key * 2 % 7);
+        data.Field(1).SetNullIn(buffer, false);
+    };
+    for (int key : {1, 2, 3, 4, 5, 6}) data.Add({key});  // 2 4 6 1 3 5
+    data.SetFilterText("TWICE > 1");
+    data.FilterUpdated();
+    EXPECT_EQ(data.GetRecordCount(), 5);
+    data.SetIndexFieldNames("TWICE DESC");
+    EXPECT_EQ(data.Column(0), (std::vector<std::string>{"3", "6", "2", "5", "1"}));
 }
 
 TEST(Sorting, ByFieldsAndBackToTheFetchOrder) {
@@ -288,6 +375,55 @@ TEST_F(CachedUpdates, TheHandlerMayTakeBackChanges) {
     data.ApplyUpdates();
     EXPECT_EQ(log, "x");
     EXPECT_EQ(Keys(), "123");
+}
+
+TEST_F(CachedUpdates, AChangeMayTakeThePlaceOfTheAppliedOne) {
+    data.SetRecNo(1);
+    data.Edit(1, "ONE");
+    data.OnApplyRecord = [&](TUpdateRecKind, TUpdateRecAction& action, bool) {
+        action = urApplied;
+        log += data.Value(1).AsText() + " ";
+        if (log != "ONE ") return;
+        data.RevertRecord();
+        data.SetRecNo(2);
+        data.Edit(1, "TWO");
+    };
+    data.ApplyUpdates();
+    EXPECT_EQ(log, "ONE TWO ");
+    EXPECT_EQ(data.Column(1), (std::vector<std::string>{"s1", "TWO", "s3"}));
+}
+
+// What a handler puts into the new record belongs to that record only, or to nobody.
+TEST_F(CachedUpdates, TheHandlersTextsStayWhereTheyBelong) {
+    TRecordBuffer newRecord(data), oldRecord(data);
+    data.SetItemBuffers(newRecord, oldRecord);
+    enum { Skips, Raises, Deletes, Accepts };
+    for (const int way : {Skips, Raises, Deletes, Accepts}) {
+        data.SetRecNo(1);
+        if (way == Deletes) data.DeleteRecord();
+        else data.Edit(1, "ONE");
+        data.OnApplyRecord = [&](TUpdateRecKind, TUpdateRecAction& action, bool) {
+            EXPECT_EQ(data.GetFieldAsVariant(data.Field(1), oldRecord).AsText(), "s1");
+            data.PutFieldAsVariant(data.Field(1), newRecord, "from server");
+            data.PutFieldAsVariant(data.Field(2), newRecord, "memo");
+            if (way == Raises) throw EError("no");
+            action = way == Skips ? urSkip : urApplied;
+        };
+        if (way == Raises) EXPECT_THROW(data.ApplyUpdates(), EError);
+        else data.ApplyUpdates();
+        data.Add({9, "xyz"});
+        data.SetToEnd();
+        data.GetPriorRecord();
+        EXPECT_EQ(data.Value(1).AsText(), "xyz") << way;
+        data.RevertRecord();
+        const bool isNew = way == Accepts;
+        data.SetRecNo(1);
+        EXPECT_EQ(data.Value(1).AsText(), isNew ? "from server" : way == Deletes ? "s2" : "ONE") << way;
+        EXPECT_EQ(data.Value(2).AsText(), isNew ? "memo" : way == Deletes ? "m2" : "m1") << way;
+        data.CancelUpdates();
+        data.SetRecNo(1);
+        if (!isNew) { EXPECT_EQ(data.Value(1).AsText() + data.Value(2).AsText(), "s1m1") << way; }
+    }
 }
 
 TEST_F(CachedUpdates, SortedRecordsGoBackToTheirPlace) {

@@ -42,6 +42,7 @@ public:
         static constexpr TData::TFilterFunc TData::*filters[] = {&TData::FilterFunc, &TData::ExtraFilterFunc,
                                                                  &TData::FinalFilterFunc};
         data_.*filters[seed % 3] = [this](uint8_t* record) {
+            if (failIn_ > 0 && --failIn_ == 0) throw EError("filter");
             return data_.GetFieldAsVariant(data_.Field(Key), record).AsInt32() % hidden_ != 0;
         };
     }
@@ -50,6 +51,7 @@ public:
         for (int step = 0; step < steps && !::testing::Test::HasFatalFailure(); ++step) {
             const std::string what = Step();
             // Sometimes several changes pass before anybody looks.
+            if (Random(4) == 0) LookWithAFailingFilter();
             if (Random(3)) Check(std::to_string(step) + " " + what);
         }
     }
@@ -113,6 +115,23 @@ private:
         Place(index);
     }
 
+    // Whatever was half done when the filter raised is right when somebody looks again.
+    void LookWithAFailingFilter() {
+        for (int i = 0; i < 3; ++i) {
+            failIn_ = 1 + Random(8);
+            try {
+                switch (Random(4)) {
+                    case 0: data_.FilterUpdated(); break;
+                    case 1: data_.SetRecNo(1 + Random(rows_.size() + 1)); break;
+                    case 2: data_.FillRecordNoCache(); break;
+                    default: data_.Column(Id);
+                }
+                (void)data_.GetRecNo();
+            } catch (const EError&) {}
+        }
+        failIn_ = 0;
+    }
+
     // A block of rows, not always full, at one end of the list.
     void Fetch() {
         constexpr uint32_t size = 6;
@@ -128,9 +147,12 @@ private:
             data_.Fill(record, {row.Id, row.Now.Key, row.Now.Name, row.Now.Memo});
             data_.GetBlob(data_.Field(Memo), record).Commit();
         }
-        data_.LinkBlock(block, count, fetchBack);
+        failIn_ = Random(8);
+        try {
+            data_.LinkBlock(block, count, fetchBack);
+        } catch (const EError&) {}
+        failIn_ = 0;
         rows_.insert(fetchBack ? rows_.begin() : rows_.end(), rows.begin(), rows.end());
-        if (fetchBack) data_.FilterUpdated();  // numbers from 1 again
     }
 
     void Update(size_t index) {
@@ -317,6 +339,7 @@ private:
     std::vector<int> refused_;  // by the data source
     std::vector<std::pair<int, TRecBookmark>> bookmarks_;
     std::string order_;
+    int failIn_ = 0;     // judgements until the filter raises
     int hidden_ = 1000;  // keys divisible by it are
     int lastId_ = 0;
     bool cached_ = false;
@@ -326,6 +349,83 @@ TEST(CacheModel, AgreesWithPlainRows) {
     for (unsigned seed = 1; seed <= 12 && !HasFatalFailure(); ++seed) {
         SCOPED_TRACE(seed);
         TModelTest(seed).Run(600);
+    }
+}
+
+// Rows of which only the last fetched ones are in memory keep the numbers that they have in
+// the whole list.
+class TOneBlock : public TTestData {
+public:
+    explicit TOneBlock(unsigned seed) : TTestData({{"K", fdtInt32}}), random_(seed) {
+        eof_ = false;
+        FilterFunc = [this](uint8_t* record) {
+            if (failIn_ > 0 && --failIn_ == 0) throw EError("filter");
+            return IsVisible(Load<int32_t>(Field(0).Value(record)));
+        };
+        SetCachedUpdates(seed % 2);
+        OnApplyRecord = [](TUpdateRecKind, TUpdateRecAction& action, bool) { action = urApplied; };
+    }
+    ~TOneBlock() override { CloseAtEnd(); }
+
+    void Run() {
+        SetToBegin();
+        GetNextRecord();
+        while (!GetEof() && !::testing::Test::HasFailure()) {
+            const int32_t key = Value(0).AsInt32();
+            const auto row = std::find(rows_.begin(), rows_.end(), key);
+            ASSERT_NE(row, rows_.end());
+            ASSERT_EQ(GetRecNo(), row - rows_.begin() + 1);
+            ASSERT_EQ(GetRecordCount(), int32_t(rows_.size()));
+            TRecordBuffer record(*this);
+            switch (random_() % 6) {
+                case 0:
+                    rows_.erase(row);
+                    DeleteRecord();
+                    GetRecord(record);  // moves off a hidden one
+                    break;
+                case 1:
+                    last_ += IsVisible(last_ + 1) ? 1 : 2;
+                    rows_.insert(row, last_);
+                    Fill(record, {last_});
+                    InsertRecord(record);
+                    break;
+                case 2: CommitUpdates(); break;
+                default:
+                    failIn_ = int(random_() % 9);
+                    try {
+                        GetNextRecord();
+                    } catch (const EError&) {}
+                    failIn_ = 0;
+                    if (!GetCurrentItem()) GetNextRecord();
+            }
+        }
+    }
+
+protected:
+    bool FetchBlock(bool fetchBack) override {
+        if (fetchBack || fetched_ == 300) return false;
+        TBlock* block = BlockMan().AllocBlock(6);
+        for (uint32_t i = 0; i < 6; ++i) {
+            uint8_t* record = BlockMan().Record(block, i);
+            Fill(record, {++fetched_});
+            if (IsVisible(fetched_)) rows_.push_back(fetched_);
+        }
+        LinkBlock(block, 6, false, true);
+        return true;
+    }
+
+private:
+    static bool IsVisible(int key) { return key % 5 != 0; }
+
+    std::mt19937 random_;
+    std::vector<int> rows_;
+    int fetched_ = 0, last_ = 1000, failIn_ = 0;
+};
+
+TEST(CacheModel, OneBlockInMemoryIsNumberedAsPartOfAll) {
+    for (unsigned seed = 1; seed <= 40 && !HasFatalFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        TOneBlock(seed).Run();
     }
 }
 

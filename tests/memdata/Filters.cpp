@@ -186,6 +186,28 @@ TEST(UnsignedFilters, LargeNumbersKeepTheirSign) {
     }
 }
 
+TEST(TimeFilters, TextsAreReadAsTheFieldsKind) {
+    TTestData data({{"ID", fdtInt32}, {"T", fdtSQLTimeStamp}, {"Z", fdtSQLTimeStampOffset}});
+    const auto add = [&](int id, uint32_t fractions) {
+        const TSQLTimeStamp time{2024, 5, 6, 10, 0, 0, fractions};
+        data.Add({id, time, TSQLTimeStampOffset{time, 2, 0}});
+    };
+    add(1, 400);
+    add(2, 900);
+    const std::pair<const char*, const char*> cases[] = {
+        {"T = '2024-05-06 10:00:00.0004'", "1"},        {"T > '2024-05-06 10:00:00.0004'", "2"},
+        {"T IN ('2024-05-06 10:00:00.0009')", "2"},     {"'2024-05-06' < T", "12"},
+        {"Z = '2024-05-06 08:00:00.0004 +00:00'", "1"}, {"Z >= '2024-05-06 10:00:00.0009'", "2"},
+    };
+    for (const auto& [filter, kept] : cases) {
+        data.SetFilterText(filter);
+        data.FilterUpdated();
+        std::string ids;
+        for (const std::string& id : data.Column(0)) ids += id;
+        EXPECT_EQ(ids, kept) << filter;
+    }
+}
+
 TEST_F(Filters, MalformedOnesRaise) {
     for (const char* filter :
          {"ID = 1 B", "ID = 1 = 1", "ID BETWEEN 1 AND PRICE", "ID IN ()", "ID IN 5", "ID IS 5", "UPPER(5) = 1",
@@ -207,6 +229,17 @@ TEST_F(Filters, ConstraintsJudgeRecords) {
         data.CheckConstraint(data.CurrentRecord(), positive);
         ADD_FAILURE();
     } catch (const EError& e) { EXPECT_STREQ(e.what(), "too far"); }
+    TConstraint named(data, "NAME IS NOT NULL", "no name");
+    named.Parse();
+    const TConstraint* both[] = {&named, nullptr, &positive};
+    data.SetRecNo(1);
+    EXPECT_NO_THROW(data.CheckConstraints(data.CurrentRecord(), both));
+    data.SetRecNo(5);
+    EXPECT_THROW(data.CheckConstraints(data.CurrentRecord(), both), EError);
+    data.SetRecNo(6);
+    EXPECT_THROW(data.CheckConstraints(data.CurrentRecord(), both), EError);
+    EXPECT_TRUE(data.HasFieldOfTypes({fdtBlob, fdtBoolean}));
+    EXPECT_FALSE(data.HasFieldOfTypes({fdtBlob, fdtMemo}));
     TFieldConstraint two(data, "VALUE > OTHER", "", data.Field(0));
     EXPECT_THROW(two.Parse(), EError);
 }

@@ -85,6 +85,25 @@ TEST_F(Client, ScrollsWithOneBlockInMemory) {
     EXPECT_EQ(here(), 1);
     EXPECT_EQ(Library.Log,
               (TCalls{"fetch 1 at 100", "fetch 10 at 90", "fetch 10 at 45", "fetch 10 at 2", "fetch 10 at 1"}));
+
+    // What waits to be applied stays in memory, and the rows around it in their order.
+    rows.SetCachedUpdates(true);
+    rows.SetRecNo(50);
+    rows.DeleteRecord();
+    rows.SetRecNo(29);
+    EXPECT_EQ(here(), 29);
+    rows.SetToEnd();
+    rows.GetPriorRecord();
+    EXPECT_EQ(here(), 100);
+    EXPECT_EQ(rows.GetRecNo(), 99);
+    expected = 0;
+    rows.SetToBegin();
+    for (rows.GetNextRecord(); !rows.GetEof(); rows.GetNextRecord()) {
+        if (++expected == 50) ++expected;
+        ASSERT_EQ(here(), expected);
+    }
+    EXPECT_EQ(expected, 100);
+    EXPECT_TRUE(rows.GetUpdatesPending());
     rows.Close();
     Connection.Disconnect();
 }
