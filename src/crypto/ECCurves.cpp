@@ -73,6 +73,17 @@ std::unique_ptr<THxCustomECCryptography> CreateCurve(THxECParameters parameters,
 size_t CurveSize(THxECName name) { return Row(name).Size; }
 THxECName OidToECName(std::string_view oid) { return Find(&TCurve::Oid, oid); }
 THxECName SSHCurveNameToECName(std::string_view name) { return Find(&TCurve::SSHName, name); }
+THxECName FindCurve(const TBigInteger& a, const TBigInteger& b, const TBigInteger& order, TByteView basePoint) {
+    for (const TCurve& curve : Curves) {
+        auto is = [](const TBigInteger& number, const char* text) {
+            return number == TBigInteger::CreateFromString(text, 16);
+        };
+        if (curve.Name != x25519 && std::ranges::equal(HexToBytes(curve.G), basePoint) && is(order, curve.N) &&
+            is(a, curve.A) && is(b, curve.B))
+            return curve.Name;
+    }
+    throw EHxError(heUnknownEllipticCurveId);
+}
 const char* ECNameToOid(THxECName name) { return Row(name).Oid; }
 const char* ECNameToSSHCurveName(THxECName name) { return Row(name).SSHName; }
 

@@ -16,6 +16,8 @@ size_t CurveSize(THxECName name);  // bytes of a coordinate
 // heUnknownEllipticCurveId for one that isn't in the table. Letters may be of either case.
 THxECName OidToECName(std::string_view oid);
 THxECName SSHCurveNameToECName(std::string_view name);
+// By its numbers, for keys that spell them out; the base point is a whole one.
+THxECName FindCurve(const TBigInteger& a, const TBigInteger& b, const TBigInteger& order, TByteView basePoint);
 const char* ECNameToOid(THxECName name);
 // "nistp256", "ssh-ed25519", or the object identifier of a curve without a short name.
 const char* ECNameToSSHCurveName(THxECName name);

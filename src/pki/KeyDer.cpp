@@ -27,9 +27,19 @@ TRsaKey ReadRsaPrivate(TDerReader key) {
     return rsa;
 }
 
+// An identifier, or all numbers: version, field, {a, b}, base point, its order. They have to be those
+// of a curve that is known: with a base point of his own anybody could own a public key.
 THxECName ReadCurveName(TDerReader& parameters) {
-    if (parameters.PeekTag() != derOid) throw EHxError(heUnsupportedECParameters);
-    return OidToECName(parameters.Oid());
+    if (parameters.PeekTag() == derOid) return OidToECName(parameters.Oid());
+    if (parameters.PeekTag() != derSequence) throw EHxError(heUnsupportedECParameters);
+    TDerReader numbers = parameters.Enter(derSequence);
+    numbers.SmallInteger(3);
+    numbers.Take(derSequence);
+    TDerReader curve = numbers.Enter(derSequence);
+    TBigInteger a = TBigInteger::CreateFromBytes(curve.Take(derOctetString).Content);
+    TBigInteger b = TBigInteger::CreateFromBytes(curve.Take(derOctetString).Content);
+    TByteView basePoint = numbers.Take(derOctetString).Content;
+    return FindCurve(a, b, numbers.Integer(), basePoint);
 }
 
 // SEC 1: 1, the number, [0] the curve, [1] the public point

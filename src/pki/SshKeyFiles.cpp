@@ -1,8 +1,10 @@
 #include "pki/SshKeyFiles.h"
 
+#include <algorithm>
 #include <map>
 
 #include "base/HxErrors.h"
+#include "crypto/Argon2.h"
 #include "crypto/Blowfish.h"
 #include "crypto/CipherFactory.h"
 #include "crypto/Hmac.h"
@@ -135,9 +137,53 @@ TKeyRef ReadOpenSSHKey(TByteView data, std::string_view password) {
 
 // ---------------------------------------------------------------- PuTTY
 
+namespace {
+
+using TPuttyValues = std::map<std::string, std::string_view, std::less<>>;
+struct TPuttyKeys {
+    TSecretBytes Cipher, IV, Mac;
+};
+
+TPuttyKeys PuttyKeys2(std::string_view password) {
+    auto sha1 = CipherFactory::CreateHash(haSHA1);
+    TPuttyKeys keys{TSecretBytes(40), TSecretBytes(16), TSecretBytes(20)};
+    for (uint8_t i = 0; i < 2; ++i) {
+        const uint8_t counter[4] = {0, 0, 0, i};
+        sha1->Update(counter);
+        sha1->Update(AsBytes(password));
+        sha1->Final(std::span(keys.Cipher).subspan(20 * i, 20));
+    }
+    keys.Cipher.resize(32);
+    sha1->Update(AsBytes("putty-private-key-file-mac-key"));
+    sha1->Update(AsBytes(password));
+    sha1->Final(std::span(keys.Mac));
+    return keys;
+}
+
+TPuttyKeys PuttyKeys3(std::string_view password, TPuttyValues& values) {
+    constexpr std::pair<std::string_view, TArgon2Kind> kinds[] = {
+        {"Argon2id", TArgon2Kind::id}, {"Argon2i", TArgon2Kind::i}, {"Argon2d", TArgon2Kind::d}};
+    auto kind = std::ranges::find(kinds, values["Key-Derivation"], &std::pair<std::string_view, TArgon2Kind>::first);
+    // Up to a GB, and some minutes.
+    auto number = [&](const char* name, int64_t highest) {
+        int64_t value = 0;
+        if (!TryToInt64(values[name], value) || value < 1 || value > highest)
+            throw EHxError(heUnsupportedKeyEncryption);
+        return uint32_t(value);
+    };
+    TArgon2Cost cost{number("Argon2-Memory", 1 << 20), number("Argon2-Passes", 10000),
+                     number("Argon2-Parallelism", 1 << 10)};
+    if (kind == std::end(kinds) || cost.Memory / 8 < cost.Lanes) throw EHxError(heUnsupportedKeyEncryption);
+    TSecretBytes all = Argon2(kind->second, cost, AsBytes(password), HexToBytes(values["Argon2-Salt"]), 80);
+    auto part = [&](size_t from, size_t to) { return TSecretBytes(&all[from], &all[0] + to); };
+    return {part(0, 32), part(32, 48), part(48, 80)};
+}
+
+}  // namespace
+
 // Lines of "name: value"; those that end in "-Lines" tell how many of base64 follow.
 TKeyRef ReadPuttyKey(std::string_view text, std::string_view password) {
-    std::map<std::string, std::string_view, std::less<>> values;
+    TPuttyValues values;
     std::map<std::string, TSecretBytes, std::less<>> parts;
     std::string_view line, version, type;
     while (ReadLine(text, line)) {
@@ -152,41 +198,23 @@ TKeyRef ReadPuttyKey(std::string_view text, std::string_view password) {
         while (count-- > 0 && ReadLine(text, line)) {}
         parts.emplace(name, DecodeSecretBase64(lines.substr(0, lines.size() - text.size())));
     }
-    TSecretBytes publicPart = parts["Public-Lines"], secret = parts["Private-Lines"], macKey;
+    TSecretBytes publicPart = parts["Public-Lines"], secret = parts["Private-Lines"];
     std::string_view encryption = values["Encryption"];
-    bool second = version == "PuTTY-User-Key-File-2";
-    if (encryption == "aes256-cbc") {
-        if (!second) throw EHxError(heUnsupportedKeyEncryption);
-        if (password.empty()) throw EHxError(hePasswordNotSpecified);
-    } else if (encryption == "none") {
-        password = {};
-    } else {
-        throw EHxError(heUnsupportedKeyEncryption);
-    }
-    auto sha1 = CipherFactory::CreateHash(haSHA1);
-    if (!password.empty()) {
-        TSecretBytes key(40);
-        for (uint8_t i = 0; i < 2; ++i) {
-            const uint8_t counter[4] = {0, 0, 0, i};
-            sha1->Update(counter);
-            sha1->Update(AsBytes(password));
-            sha1->Final(std::span(key).subspan(20 * i, 20));
-        }
+    if (encryption != "aes256-cbc" && encryption != "none") throw EHxError(heUnsupportedKeyEncryption);
+    bool second = version == "PuTTY-User-Key-File-2", encrypted = encryption != "none";
+    if (!encrypted) password = {};
+    else if (password.empty()) throw EHxError(hePasswordNotSpecified);
+    TPuttyKeys keys = second ? PuttyKeys2(password) : encrypted ? PuttyKeys3(password, values) : TPuttyKeys();
+    if (encrypted) {
         if (secret.size() % 16 != 0) throw EHxError(heBrokenKey);
-        CipherFactory::CreateCipher(saAES256_cbc, TByteView(key).first(32), TBytes(16))->Decrypt(secret);
-    }
-    if (second) {
-        macKey.resize(20);
-        sha1->Update(AsBytes("putty-private-key-file-mac-key"));
-        sha1->Update(AsBytes(password));
-        sha1->Final(std::span(macKey));
+        CipherFactory::CreateCipher(saAES256_cbc, keys.Cipher, keys.IV)->Decrypt(secret);
     }
     TSecretBytes covered;
     TSshWriter writer(covered);
     for (std::string_view value : {type, encryption, values["Comment"]}) writer.WriteString(value);
     writer.WriteString(publicPart);
     writer.WriteString(secret);
-    THMAC mac(CipherFactory::GetHashClass(second ? haSHA1 : haSHA2_256), macKey);
+    THMAC mac(CipherFactory::GetHashClass(second ? haSHA1 : haSHA2_256), keys.Mac);
     if (!SafeEqual(mac.ComputeHash(covered), HexToBytes(values["Private-MAC"]))) throw EHxError(heBrokenKey);
     TSshReader reader(secret);
     return Join(*ImportSSHPublicKeyBlob(publicPart), reader, true);

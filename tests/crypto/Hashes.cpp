@@ -2,6 +2,7 @@
 #include <map>
 
 #include "Support.h"
+#include "crypto/Argon2.h"
 #include "crypto/Blake2b.h"
 #include "crypto/Hash.h"
 #include "crypto/Hmac.h"
@@ -100,4 +101,18 @@ TEST(Blake2b, SizesAndKeys) {
     std::vector<std::string> answers = AskPeer(questions);
     SKIP_WITHOUT_PEER(answers, questions);
     for (size_t i = 0; i < answers.size(); ++i) ASSERT_EQ(results[i], answers[i]) << questions[i];
+}
+
+// RFC 9106, 5: the same question to all three.
+TEST(Argon2, GivesThePublishedTags) {
+    const std::pair<TArgon2Kind, const char*> tags[] = {
+        {TArgon2Kind::d, "512b391b6f1162975371d30919734294f868e3be3984f3c1a13a4db9fabe4acb"},
+        {TArgon2Kind::i, "c814d9d1dc7f37aa13f0d77f2494bda1c8de6b016dd388d29952a4c4672b6ce8"},
+        {TArgon2Kind::id, "0d640df58d78766c08c037a34a8b53c9d01ef0452d75b65eb52520e96b01e659"}};
+    for (auto& [kind, tag] : tags) {
+        TSecretBytes result = Argon2(kind, {.Memory = 32, .Passes = 3, .Lanes = 4}, TBytes(32, 1), TBytes(16, 2), 32,
+                                     TBytes(8, 3), TBytes(12, 4));
+        EXPECT_EQ(Hex(TBytes(result.begin(), result.end())), tag);
+    }
+    EXPECT_THROW(Argon2(TArgon2Kind::id, {.Memory = 7}, {}, {}, 32), EError);
 }

@@ -180,12 +180,31 @@ TEST_F(Keys, FilesOfSshProgramsAreRead) {
                 " -o closed.ppk");
             TKeyRef key = LoadKeyFile(Path("key")), open = LoadKeyFile(Path("open.ppk"));
             EXPECT_TRUE(open->GetIsPrivate() && open->Equals(*key));
-            EXPECT_EQ(CodeOf([&] { EXPECT_TRUE(LoadKeyFile(Path("closed.ppk"), "secret")->Equals(*key)); }),
-                      version == "2" ? heSuccess : heUnsupportedKeyEncryption);
-            EXPECT_EQ(CodeOf([&] { LoadKeyFile(Path("closed.ppk"), "Secret"); }),
-                      version == "2" ? heBrokenKey : heUnsupportedKeyEncryption);
+            EXPECT_TRUE(LoadKeyFile(Path("closed.ppk"), "secret")->Equals(*key));
+            EXPECT_EQ(CodeOf([&] { LoadKeyFile(Path("closed.ppk"), "Secret"); }), heBrokenKey);
+            EXPECT_EQ(CodeOf([&] { LoadKeyFile(Path("closed.ppk")); }), hePasswordNotSpecified);
         }
     }
+    if (!Has("puttygen")) return;
+    for (std::string cost : {"kdf=argon2i,memory=300,passes=2,parallelism=3", "kdf=argon2d,memory=1000,passes=3"}) {
+        Run("rm -f *.ppk; puttygen key -O private --new-passphrase password --ppk-param " + cost + " -o closed.ppk");
+        EXPECT_TRUE(LoadKeyFile(Path("closed.ppk"), "secret")->Equals(*LoadKeyFile(Path("key")))) << cost;
+    }
+}
+
+// All numbers of a curve in place of its name.
+TEST_F(Keys, CurvesMayBeSpeltOut) {
+    for (std::string curve : {"P-256", "secp521r1", "secp256k1", "sect283r1"}) {
+        SCOPED_TRACE(curve);
+        Run("openssl ecparam -genkey -noout -name " + (curve == "P-256" ? "prime256v1" : curve) + " -out named");
+        Run("openssl ec -in named -param_enc explicit -out explicit 2>/dev/null;"
+            "openssl ec -in named -param_enc explicit -pubout -out public 2>/dev/null");
+        TKeyRef key = LoadKeyFile(Path("named"));
+        EXPECT_TRUE(LoadKeyFile(Path("explicit"))->Equals(*key));
+        EXPECT_TRUE(LoadKeyFile(Path("public"))->Equals(*key));
+    }
+    Run("openssl ecparam -genkey -noout -name brainpoolP256r1 -param_enc explicit -out other");
+    EXPECT_EQ(CodeOf([&] { LoadKeyFile(Path("other")); }), heUnknownEllipticCurveId);
 }
 
 TEST_F(Keys, DamagedFilesEndInErrors) {
