@@ -10,6 +10,7 @@ namespace lumaris {
 namespace {
 
 constexpr std::string_view Executed = "The operation is not allowed when the request is executed";
+constexpr std::string_view NotExecuted = "The operation is not allowed when the request is not executed";
 
 std::string EncodeLine(std::string_view line, const TEncoding& encoding) {
     size_t equals = line.find('=');
@@ -205,6 +206,13 @@ std::string TQVHttpWebRequest::HeaderLines(const TTarget& target, bool toProxy) 
 }
 
 // --- Use
+
+void TQVHttpWebRequest::ReuseSessionFrom(const TQVHttpWebRequest& other) {
+    auto connection = other.CurrentConnection();
+    auto session = connection ? connection->GetSessionInfo() : nullptr;
+    if (!session) throw HttpException(std::string(NotExecuted));
+    SessionInfo = std::move(session);
+}
 
 std::shared_ptr<THxSecureConnection> TQVHttpWebRequest::CurrentConnection() const {
     std::lock_guard guard(lock_);

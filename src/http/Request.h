@@ -96,6 +96,10 @@ public:
     TSetting<TIPVersion> IPVersion{*this, ivIPv4};
     TSetting<TSSLOptions> SSLOptions{*this};
     std::shared_ptr<TQVIOHandler> IOHandler;  // does TLS; null: DefaultTlsHandler()
+    // A TLS session to resume, in place of the one that the handler remembers.
+    std::shared_ptr<const THxSSLSessionInfo> SessionInfo;
+    // That of another request's connection. HttpException when it has none.
+    void ReuseSessionFrom(const TQVHttpWebRequest& other);
 
     TSetting<int> ReadWriteTimeout{*this, 15};  // seconds; 0: no limit. Also the longest Retry-After that is obeyed
     TSetting<int> MaximumAutomaticRedirections{*this, 50};

@@ -87,6 +87,8 @@ void THttpEngine::Attempt() {
         if (!OpenTunnel(target)) return;
     }
     try {
+        if (target.IsSecure() && !connection_->GetIsSecure() && request_.SessionInfo)
+            connection_->SetSessionInfo(request_.SessionInfo);
         connection_->SetIsSecure(target.IsSecure());
         connection_->StartBuffering();
         SendHead(target, request_.Method, false);

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "base/HxErrors.h"
 #include "base/Text.h"
 #include "http/ConnectionPool.h"
 
@@ -37,6 +38,7 @@ void THxSecureConnection::Connect(const THxSecureConnectionParameters& parameter
         auto transport = std::make_unique<TQVVioHandler>(TIOTarget{.Hostname = parameters.HostName,
                                                                    .Port = parameters.Port,
                                                                    .IPVersion = parameters.IPVersion,
+                                                                   .BindAddress = parameters.BindAddress,
                                                                    .Proxy = parameters.ProxyOptions,
                                                                    .SSL = parameters.SSLOptions},
                                                          ioHandler);
@@ -49,7 +51,6 @@ void THxSecureConnection::Connect(const THxSecureConnectionParameters& parameter
             transport->SetBindAddress(parameters.BindAddress);
             transport->Bind();
         }
-        tcp_ = transport.get();
         transport_ = std::move(transport);
     }
     SetTimeout(parameters.Timeout);
@@ -59,7 +60,6 @@ void THxSecureConnection::ConnectOver(const THxSecureConnectionParameters& param
                                       std::unique_ptr<TQVVio> transport) {
     if (!transport) throw EError("Invalid input arguments");
     if (parameters.IsSecure || transport_) return Connect(parameters);
-    tcp_ = dynamic_cast<TQVVioTcp*>(transport.get());
     transport_ = std::move(transport);
     SetTimeout(parameters.Timeout);
 }
@@ -108,6 +108,21 @@ void THxSecureConnection::SetIsSecure(bool value) {
     if (handler_ && handler_->GetIsSecure() != value) handler_->SetIsSecure(value);
 }
 
+std::shared_ptr<const THxSSLSessionInfo> THxSecureConnection::GetSessionInfo() const {
+    return handler_ ? handler_->GetSessionInfo() : nullptr;
+}
+
+void THxSecureConnection::SetSessionInfo(std::shared_ptr<const THxSSLSessionInfo> session) {
+    if (!session) throw EHxError(heInvalidInputArgs);
+    if (!handler_) throw EHxError(heConnectionNotSecure);
+    handler_->SetSessionInfo(std::move(session));
+}
+
+void THxSecureConnection::SetSessionInfoFrom(const THxSecureConnection& source) {
+    if (!source.handler_) throw EHxError(heSourceConnectionNotSecure);
+    if (auto session = source.GetSessionInfo()) SetSessionInfo(std::move(session));
+}
+
 void THxSecureConnection::SetTimeout(int seconds) {
     transport_->SetTimeout(seconds);
     transport_->SetSendTimeout(seconds);
@@ -129,7 +144,13 @@ void THxSecureConnection::SetOnClose(std::function<void()> event) {
 }
 
 bool THxSecureConnection::SystemProxyFound() const {
-    return (tcp_ && tcp_->SystemProxyFound()) || (handler_ && handler_->SystemProxyFound());
+    TQVVioTcp* tcp = Socket();
+    return tcp && tcp->SystemProxyFound();
+}
+
+TQVVioTcp* THxSecureConnection::Socket() const {
+    TQVVioTcp* tcp = transport_ ? transport_->GetTcp() : nullptr;
+    return tcp && tcp->GetConnected() ? tcp : nullptr;
 }
 
 void THxSecureConnection::RaiseLastError() {
@@ -150,7 +171,7 @@ size_t THxSecureConnection::InternalRead(std::span<uint8_t> buffer) {
     if (deadline_.Passed() || (!deadline_.Never() && !transport_->WaitForData(deadline_.Left())))
         throw SocketException("Connection timed out", EAGAIN);
     size_t count = transport_->ReadNoWait(buffer);
-    if (count == 0 && !transport_->GetLastErrorMessage().empty()) transport_->RaiseLastError();
+    if (count == 0) transport_->RaiseReadError();
     return count;
 }
 

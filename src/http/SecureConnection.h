@@ -71,6 +71,14 @@ public:
     // A secure connection begins in the clear, for a proxy's sake.
     bool GetIsSecure() const { return handler_ && handler_->GetIsSecure(); }
     void SetIsSecure(bool value);
+    // A TLS session for a later connection to resume, null without one; and one for this
+    // connection, to be set between Open and SetIsSecure. heInvalidInputArgs for none,
+    // heConnectionNotSecure for a connection that is to be plain.
+    std::shared_ptr<const THxSSLSessionInfo> GetSessionInfo() const;
+    void SetSessionInfo(std::shared_ptr<const THxSSLSessionInfo> session);
+    // Does nothing when the other one has no session yet; heSourceConnectionNotSecure when it
+    // can't have one.
+    void SetSessionInfoFrom(const THxSecureConnection& source);
     void SetTimeout(int seconds);
     // All reads together must end by then. Past it they raise SocketException with EAGAIN.
     void SetDeadline(TDeadline deadline) { deadline_ = deadline; }
@@ -87,12 +95,14 @@ public:
     void SetOnClose(std::function<void()> event);
 
     bool SystemProxyFound() const;
-    bool SetSocketOption(int level, int name, int value) { return tcp_ && tcp_->SetSocketOption(level, name, value); }
-    // Of a plain connection; "" and 0 for others.
-    std::string GetLocalAddress() const { return IsPlain() ? tcp_->GetLocalAddress() : ""; }
-    std::string GetRemoteAddress() const { return IsPlain() ? tcp_->GetRemoteAddress() : ""; }
-    int GetLocalPort() const { return IsPlain() ? tcp_->GetLocalPort() : 0; }
-    int GetRemotePort() const { return IsPlain() ? tcp_->GetRemotePort() : 0; }
+    // Of the socket beneath; false, "" and 0 while there is none.
+    bool SetSocketOption(int level, int name, int value) {
+        return Socket() && Socket()->SetSocketOption(level, name, value);
+    }
+    std::string GetLocalAddress() const { return Socket() ? Socket()->GetLocalAddress() : ""; }
+    std::string GetRemoteAddress() const { return Socket() ? Socket()->GetRemoteAddress() : ""; }
+    int GetLocalPort() const { return Socket() ? Socket()->GetLocalPort() : 0; }
+    int GetRemotePort() const { return Socket() ? Socket()->GetRemotePort() : 0; }
 
     bool GetIsConnected() const override { return transport_ && !released_; }
     [[noreturn]] void RaiseLastError() override;
@@ -105,11 +115,10 @@ protected:
 private:
     friend class THxConnectionPool;
     std::shared_ptr<THxConnectionPool> TakePool();
-    bool IsPlain() const { return tcp_ && tcp_->GetConnected(); }
+    TQVVioTcp* Socket() const;  // null unless it is connected
 
     std::unique_ptr<TQVVio> transport_;
-    TQVVioTcp* tcp_ = nullptr;          // the transport, when it is one
-    TQVVioHandler* handler_ = nullptr;  // likewise
+    TQVVioHandler* handler_ = nullptr;  // the transport, when it is one
     uint64_t openedAt_ = 0;
     TDeadline deadline_;
     std::atomic<bool> valid_ = false;

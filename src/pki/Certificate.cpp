@@ -201,8 +201,15 @@ void THxCertificate::ReadExtensions(TByteView der) {
 TCertificateList LoadCertificateFile(const std::string& path) {
     TSecretBytes contents = ReadWholeFile(path);
     TCertificateList result;
+    std::exception_ptr failure;
     // Behind a "trusted" certificate stands what it is trusted for.
-    auto add = [&](TByteView der) { result.push_back(THxCertificate::Decode(TDerReader(der).Take().Whole)); };
+    auto add = [&](TByteView der) {
+        try {
+            result.push_back(THxCertificate::Decode(TDerReader(der).Take().Whole));
+        } catch (const EHxError&) {
+            if (!failure) failure = std::current_exception();
+        }
+    };
     try {
         if (!contents.empty() && contents[0] == derSequence) {
             add(contents);
@@ -210,6 +217,7 @@ TCertificateList LoadCertificateFile(const std::string& path) {
             for (const TPemBlock& block : ReadPem(AsText(contents)))
                 if (block.Label.ends_with("CERTIFICATE")) add(block.Data);
         }
+        if (result.empty() && failure) std::rethrow_exception(failure);
     } catch (const EHxError& error) { throw EHxError(error.ErrorCode(), path + ": " + error.what()); }
     if (result.empty()) throw EHxError(heNonCertificate, path + ": " + std::string(HxErrorText(heNonCertificate)));
     return result;

@@ -75,12 +75,13 @@ bool Allows(const TNameConstraints& constraints, const THxCertificate& certifica
 
 // ---------------------------------------------------------------- chains
 
-constexpr char ServerUsage[] = "1.3.6.1.5.5.7.3.1", AnyUsage[] = "2.5.29.37.0";
+constexpr char ServerUsage[] = "1.3.6.1.5.5.7.3.1", ClientUsage[] = "1.3.6.1.5.5.7.3.2", AnyUsage[] = "2.5.29.37.0";
 
-bool ServesServers(const THxCertificate& certificate) {
+bool Serves(const THxCertificate& certificate, bool isClient) {
     const auto& usages = certificate.ExtendedKeyUsage;
-    return usages.empty() ||
-           std::any_of(usages.begin(), usages.end(), [](auto& oid) { return oid == ServerUsage || oid == AnyUsage; });
+    return usages.empty() || std::ranges::any_of(usages, [&](auto& oid) {
+               return oid == (isClient ? ClientUsage : ServerUsage) || oid == AnyUsage;
+           });
 }
 
 bool IsValidAt(const THxCertificate& certificate, int64_t time) {
@@ -88,7 +89,7 @@ bool IsValidAt(const THxCertificate& certificate, int64_t time) {
 }
 
 // What can be said against a chain whose signatures are good. The last one is the anchor.
-THxCertificateStatusSet JudgeChain(const TCertificateList& chain, int64_t now) {
+THxCertificateStatusSet JudgeChain(const TCertificateList& chain, bool isClient, int64_t now) {
     THxCertificateStatusSet found;
     int64_t between = 0;  // CAs below the present one, without those that only renew themselves
     for (size_t i = 0; i < chain.size(); ++i) {
@@ -100,7 +101,7 @@ THxCertificateStatusSet JudgeChain(const TCertificateList& chain, int64_t now) {
             THxHashAlgorithm hash = certificate.GetSignatureAlgorithm().Kind->Hash;
             if (hash == haMD5 || hash == haMD4 || hash == haMD2) found.Add(csForbiddenSignature);
             if (hash == haSHA1) found.Add(csInsecureSignature);
-            if (!ServesServers(certificate)) found.Add(csInvalidKeyUsage);
+            if (!Serves(certificate, isClient)) found.Add(csInvalidKeyUsage);
         }
         if (i == 0) continue;
         if (certificate.GetKey()->Rsa() && certificate.GetKey()->GetBitCount() < 1024) found.Add(csInsecureSignature);
@@ -125,7 +126,7 @@ public:
     THxCertificateStatusSet Run() {
         for (const TCertificateList* anchors : {&demands_.CACertificates, &demands_.WalletCertificates})
             for (const TCertificateRef& anchor : *anchors)
-                if (std::ranges::equal(anchor->GetRawData(), chain_[0]->GetRawData())) return JudgeChain(chain_, now_);
+                if (std::ranges::equal(anchor->GetRawData(), chain_[0]->GetRawData())) return Judge(chain_);
         Extend();
         if (!best_.empty()) return findings_;
         if (chain_[0]->GetIsSelfSigned()) {
@@ -171,6 +172,10 @@ private:
         return result;
     }
 
+    THxCertificateStatusSet Judge(const TCertificateList& chain) const {
+        return JudgeChain(chain, demands_.IsClient, now_);
+    }
+
     bool IsSignedBy(const THxCertificate& issuer) {
         // Made-up certificates of one name and key could lead through every order of them.
         if (attempts_ == 0) return false;
@@ -183,7 +188,7 @@ private:
     bool Finish(const TCertificateRef& anchor) {
         TCertificateList chain = chain_;
         chain.push_back(anchor);
-        THxCertificateStatusSet findings = JudgeChain(chain, now_);
+        THxCertificateStatusSet findings = Judge(chain);
         if (!best_.empty() && !findings.IsEmpty()) return false;
         best_ = std::move(chain);
         findings_ = findings;
@@ -210,17 +215,19 @@ bool MatchHostName(std::string_view host, std::string_view pattern) {
     return dot != host.npos && dot > 0 && pattern.find('.', 1) != pattern.npos && SameText(host.substr(dot), pattern);
 }
 
-THxCertificateStatusSet CheckServerCertificate(const TCertificateList& received, const TPeerDemands& demands) {
+THxCertificateStatusSet CheckPeerCertificate(const TCertificateList& received, const TPeerDemands& demands) {
     if (received.empty()) throw EHxError(heCertificateNotExists);
     const THxCertificate& own = *received[0];
     bool named = demands.ServerCertDN.empty()
-                     ? IsNamed(own, demands.HostName)
+                     ? demands.IsClient || IsNamed(own, demands.HostName)
                      : THxDistinguishedName::Parse(demands.ServerCertDN).EqualsInAnyOrder(own.GetSubjectName());
     TChainSearch search(received, demands, GetUtcUnixTime());
     THxCertificateStatusSet found = search.Run();
-    if (demands.CheckRevocation && !search.Best().empty()) found.Add(TRevocationLists::Instance().Check(search.Best()));
+    if (demands.CheckRevocation && !search.Best().empty())
+        found.Add(TRevocationLists::Instance().Check(search.Best(), demands.RevocationWait));
     if (!named) found.Add(csInvalidSubjectName);
-    if ((own.KeyUsage && !(*own.KeyUsage & demands.KeyUsage)) || !ServesServers(own)) found.Add(csInvalidKeyUsage);
+    if ((own.KeyUsage && !(*own.KeyUsage & demands.KeyUsage)) || !Serves(own, demands.IsClient))
+        found.Add(csInvalidKeyUsage);
     return found;
 }
 

@@ -1,6 +1,7 @@
 #include "pki/RevocationLists.h"
 
 #include <algorithm>
+#include <deque>
 #include <filesystem>
 #include <thread>
 
@@ -16,8 +17,9 @@ namespace lumaris {
 namespace {
 
 constexpr int64_t LongestUse = 24 * 3600, PauseAfterFailure = 600;  // seconds
-constexpr int LongestDownload = 3000, LongestCheck = 5000;          // milliseconds
-constexpr size_t LargestList = 32 << 20, MostLists = 32;
+constexpr size_t LargestList = 32 << 20, MostLists = 32, MostDownloads = 8;
+
+bool IsSound(TListAnswer answer) { return answer == TListAnswer::Good || answer == TListAnswer::Revoked; }
 
 // Version, algorithm, issuer, dates, revoked certificates, extensions; then the algorithm again
 // and the signature.
@@ -93,25 +95,31 @@ public:
     }
 };
 
-// Raises when it takes longer than that.
-TBytes Download(const std::string& address, TDeadline deadline) {
-    TQVHttpWebRequest request(address);
-    request.IOHandler = std::make_shared<TNoTls>();
-    request.KeepAlive = false;
-    request.MaximumAutomaticRedirections = 3;
-    request.MaximumAutomaticReconnections = 0;
-    request.ReadWriteTimeout = LongestDownload / 1000;
+struct TDownload {
+    std::string Address;
+    TBytes List = {};
+    TListAnswer Answer = TListAnswer::None;  // the best that it gave to anybody
+};
+
+// All at once. What doesn't come in time stays empty.
+void Download(std::vector<TDownload>& downloads, TDeadline deadline) {
     TEvent done;
-    std::jthread watch([&] {
-        try {
-            if (!done.WaitFor(deadline.Left())) request.Abort();
-        } catch (const EError&) {}
-    });
-    struct TEnd {
-        TEvent& Done;
-        ~TEnd() { Done.Set(); }
-    } end{done};
-    return request.GetResponse()->ReadAsBytes(LargestList);
+    std::atomic<size_t> left = downloads.size();
+    std::deque<TQVHttpWebRequest> requests;
+    std::vector<std::jthread> threads;  // waited for when they go
+    for (TDownload& download : downloads)
+        threads.emplace_back([&done, &left, &download, &request = requests.emplace_back(download.Address)] {
+            try {
+                request.IOHandler = std::make_shared<TNoTls>();
+                request.KeepAlive = false;
+                request.MaximumAutomaticRedirections = 3;
+                request.MaximumAutomaticReconnections = 0;
+                download.List = request.GetResponse()->ReadAsBytes(LargestList);
+            } catch (const std::exception&) {}
+            if (--left == 0) done.Set();
+        });
+    done.WaitFor(deadline.Left());
+    for (TQVHttpWebRequest& request : requests) request.Abort();
 }
 
 std::string FileOf(const std::string& address) {
@@ -139,72 +147,94 @@ TRevocationLists& TRevocationLists::Instance() {
     return lists;
 }
 
-THxCertificateStatusSet TRevocationLists::Check(const TCertificateList& chain) {
-    TDeadline deadline = TDeadline::After(LongestCheck);
-    THxCertificateStatusSet found;
-    for (size_t i = 0; i + 1 < chain.size(); ++i)
+THxCertificateStatusSet TRevocationLists::Check(const TCertificateList& chain, int milliseconds) {
+    TDeadline deadline = TDeadline::After(milliseconds);
+    int64_t now = GetUtcUnixTime();
+    struct TQuestion {
+        size_t Certificate;
+        std::string_view Address;
+    };
+    std::vector<TListAnswer> answers(chain.size(), TListAnswer::None);
+    std::vector<TQuestion> open;
+    for (size_t i = 0; i + 1 < chain.size(); ++i) {
+        size_t before = open.size();
         for (const std::string& address : chain[i]->RevocationLists) {
             if (!SameText(std::string_view(address).substr(0, 7), "http://")) continue;
-            TListAnswer answer = Ask(address, *chain[i], *chain[i + 1], deadline);
-            if (answer == TListAnswer::Revoked) found.Add(csCertificateIsRevoked);
-            if (answer == TListAnswer::Forged) found.Add(csCRLIsNotValid);
-            if (answer != TListAnswer::None) break;
+            auto answer = Recall(address, *chain[i], *chain[i + 1], now);
+            if (!answer) open.push_back({i, address});
+            if (answer.value_or(TListAnswer::None) == TListAnswer::None) continue;
+            answers[i] = *answer;
+            open.erase(open.begin() + ptrdiff_t(before), open.end());
+            break;
         }
+    }
+
+    std::vector<TDownload> downloads;
+    for (const TQuestion& question : open)
+        if (std::ranges::find(downloads, question.Address, &TDownload::Address) == downloads.end() &&
+            downloads.size() < MostDownloads)
+            downloads.push_back({std::string(question.Address)});
+    if (!downloads.empty()) Download(downloads, deadline);
+    for (const TQuestion& question : open) {
+        auto download = std::ranges::find(downloads, question.Address, &TDownload::Address);
+        if (download == downloads.end() || download->List.empty()) continue;
+        size_t i = question.Certificate;
+        TListAnswer answer = ReadRevocationList(download->List, *chain[i], *chain[i + 1], now);
+        if (answers[i] == TListAnswer::None) answers[i] = answer;
+        download->Answer = std::min(download->Answer, answer);
+    }
+    for (TDownload& download : downloads) {
+        // A forged one isn't kept: whoever sent it shall not do so for a day.
+        if (download.Answer == TListAnswer::Forged) continue;
+        if (!IsSound(download.Answer)) download.List.clear();
+        try {
+            if (std::string file = FileOf(download.Address); !file.empty()) WriteWholeFile(file, download.List, true);
+        } catch (const EError&) {}  // the next process asks again
+        Keep(download.Address, std::move(download.List), now);
+    }
+
+    THxCertificateStatusSet found;
+    for (TListAnswer answer : answers) {
+        if (answer == TListAnswer::Revoked) found.Add(csCertificateIsRevoked);
+        if (answer == TListAnswer::Forged) found.Add(csCRLIsNotValid);
+    }
     return found;
 }
 
-TListAnswer TRevocationLists::Ask(const std::string& address, const THxCertificate& certificate,
-                                  const THxCertificate& issuer, TDeadline deadline) {
-    int64_t now = GetUtcUnixTime();
-    auto read = [&](TByteView list) { return ReadRevocationList(list, certificate, issuer, now); };
+std::optional<TListAnswer> TRevocationLists::Recall(const std::string& address, const THxCertificate& certificate,
+                                                    const THxCertificate& issuer, int64_t now) {
+    auto read = [&](TByteView list) {
+        return list.empty() ? TListAnswer::None : ReadRevocationList(list, certificate, issuer, now);
+    };
     TList known;
     {
         std::lock_guard guard(lock_);
-        if (auto found = lists_.find(address); found != lists_.end() && now < found->second.Until)
-            known = found->second;
+        if (auto found = lists_.find(address); found != lists_.end()) known = found->second;
     }
-    if (known.Until != 0) return known.Data ? read(*known.Data) : TListAnswer::None;
+    if (now < known.Until) return read(*known.Data);
 
     std::string file = FileOf(address);
-    auto keep = [&](TBytes list, int64_t since) {
-        int64_t until = std::min(TListParts(list).NextUpdate, since + LongestUse);
-        Keep(address, {std::make_shared<const TBytes>(std::move(list)), until});
-    };
-    auto isSound = [](TListAnswer answer) { return answer == TListAnswer::Good || answer == TListAnswer::Revoked; };
+    std::error_code error;
+    auto written = std::filesystem::last_write_time(file, error);
+    if (error) return std::nullopt;
+    auto age = std::chrono::duration_cast<std::chrono::seconds>(std::filesystem::file_time_type::clock::now() - written)
+                   .count();
     try {
-        std::error_code error;
-        auto written = std::filesystem::last_write_time(file, error);
-        auto age =
-            std::chrono::duration_cast<std::chrono::seconds>(std::filesystem::file_time_type::clock::now() - written);
-        if (!error && age.count() >= 0 && age.count() < LongestUse) {
-            TSecretBytes list = ReadWholeFile(file);
-            if (TListAnswer answer = read(list); isSound(answer)) {
-                keep(TBytes(list.begin(), list.end()), now - age.count());
-                return answer;
-            }
-        }
-    } catch (const EError&) {}
-
-    TListAnswer answer = TListAnswer::None;
-    try {
-        TBytes list = Download(address, TDeadline::After(std::min(deadline.Left(), LongestDownload)));
-        answer = read(list);
-        if (isSound(answer)) {
-            try {
-                if (!file.empty()) WriteWholeFile(file, list, true);
-            } catch (const EError&) {}  // the next process asks again
-            keep(std::move(list), now);
-        }
-    } catch (const EError&) {}
-    // A forged one isn't kept: whoever sent it shall not do so for a day.
-    if (answer == TListAnswer::None) Keep(address, {nullptr, now + PauseAfterFailure});
-    return answer;
+        TSecretBytes list = ReadWholeFile(file);
+        if (age < 0 || age >= (list.empty() ? PauseAfterFailure : LongestUse)) return std::nullopt;
+        TListAnswer answer = read(list);
+        if (!list.empty() && !IsSound(answer)) return std::nullopt;
+        Keep(address, TBytes(list.begin(), list.end()), now - age);
+        return answer;
+    } catch (const EError&) { return std::nullopt; }
 }
 
-void TRevocationLists::Keep(const std::string& address, TList list) {
+void TRevocationLists::Keep(const std::string& address, TBytes list, int64_t since) {
+    int64_t until = since + PauseAfterFailure;
+    if (!list.empty()) until = std::min(TListParts(list).NextUpdate, since + LongestUse);
     std::lock_guard guard(lock_);
     if (lists_.size() >= MostLists) lists_.clear();
-    lists_[address] = std::move(list);
+    lists_[address] = {std::make_shared<const TBytes>(std::move(list)), until};
 }
 
 }  // namespace lumaris

@@ -7,6 +7,7 @@
 #include "crypto/Chacha20Poly1305.h"
 #include "crypto/Des.h"
 #include "crypto/Rc4.h"
+#include "transport/HxUtils.h"
 
 namespace lumaris::CipherSuites {
 
@@ -100,6 +101,19 @@ THxSSLCipherAlgorithm NameToCipherAlgorithm(std::string_view name) {
     auto found = std::ranges::find(Suites, wanted, &TCipherDefinition::Name);
     if (found == std::end(Suites)) throw EHxError(heInvalidCipherAlgorithm);
     return found->Algorithm;
+}
+
+std::string ToText(std::span<const THxSSLCipherAlgorithm> suites) {
+    std::string text;
+    for (THxSSLCipherAlgorithm suite : suites)
+        text.append(text.empty() ? "" : ",").append(CipherAlgorithmToName(suite));
+    return text;
+}
+
+std::vector<THxSSLCipherAlgorithm> FromText(std::string_view text) {
+    std::vector<THxSSLCipherAlgorithm> suites;
+    for (const std::string& name : SplitToStrings(text, ',', true)) suites.push_back(NameToCipherAlgorithm(name));
+    return suites;
 }
 
 std::span<const THxSSLCipherAlgorithm> Defaults() {

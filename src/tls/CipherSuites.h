@@ -3,7 +3,9 @@
 
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "crypto/SymmetricAlgorithm.h"
 #include "tls/Types.h"
@@ -63,6 +65,11 @@ std::string_view CipherAlgorithmToName(THxSSLCipherAlgorithm algorithm);
 // Also takes IANA's names, in letters of either case: "TLS_RSA_WITH_AES_128_CBC_SHA" is
 // "rsa-aes-128-cbc-sha". heInvalidCipherAlgorithm for others.
 THxSSLCipherAlgorithm NameToCipherAlgorithm(std::string_view name);
+
+// A list as one text, "AES_256_GCM_SHA384,...". Read, blanks around the names and empty ones don't
+// count.
+std::string ToText(std::span<const THxSSLCipherAlgorithm> suites);
+std::vector<THxSSLCipherAlgorithm> FromText(std::string_view text);
 
 // What a client offers unless it is told otherwise, the best first.
 std::span<const THxSSLCipherAlgorithm> Defaults();

@@ -33,7 +33,7 @@ void TClientHandshake::Run() {
     session.CipherAlgorithm = context_.Suite->Algorithm;
     session.ExtendedMasterSecret = extendedMasterSecret_;
     session.HostName = options_.Peer.HostName;
-    session.Verified = !options_.TrustServerCertificate;
+    session.Verified = resuming_ ? offered_->Verified : isPeerJudged_;
     state_.Established = true;
 }
 
@@ -216,6 +216,8 @@ void TClientHandshake::ReadServerHello() {
 
     resuming_ =
         offered_ && offered_->Protocol < spTls13 && !sessionId.empty() && std::ranges::equal(sessionId, sessionId_);
+    if (resuming_ && protocol != offered_->Protocol) Fail(adIllegalParameter, heNotAgreeOnProtocol);
+    if (resuming_ && suite->Algorithm != offered_->CipherAlgorithm) Fail(adIllegalParameter, heVerifyEncAlgFailed);
     CheckExtensions12(received, resuming_);
     state_.Session.SessionId.assign(sessionId.begin(), sessionId.end());
 }
@@ -469,42 +471,14 @@ void TClientHandshake::SendKeyExchange() {
 void TClientHandshake::ProcessCertificate(const THandshakeMessage& message) {
     TCertificateList certificates = ReadCertificates(message);
     if (certificates.empty()) Fail(adDecodeError, hePeerCertificateNotReceived);
-    const THxKey& key = *certificates[0]->GetKey();
-    if (key.GetAlgorithm() == aaDSA) Fail(adHandshakeFailure, heInvalidPublicKeyAlgorithm);
-    if (key.Rsa() && key.GetBitCount() < 1024) Fail(adInsufficientSecurity, heErrorPublicKeyLength);
+    TakePeerCertificate(certificates);
     TKeyExchange exchange = context_.Suite->Exchange;
-    if (exchange != kxAny && (exchange == kxECDHE_ECDSA) == (key.GetAlgorithm() == aaRSA))
+    bool isRsa = state_.RemoteCertificate->GetKey()->GetAlgorithm() == aaRSA;
+    if (exchange != kxAny && (exchange == kxECDHE_ECDSA) == isRsa)
         Fail(adIllegalParameter, heCertificateNotCorrespondToRequiredSignatureAlgorithms);
-    state_.RemoteCertificate = certificates[0];
-    if (options_.TrustServerCertificate) return;
-
     TPeerDemands demands = options_.Peer;
     if (exchange == kxRSA) demands.KeyUsage = kfKeyEncipherment;
-    THxCertificateStatusSet found = CheckServerCertificate(certificates, demands);
-    if (options_.OnCertificateValidation) options_.OnCertificateValidation(certificates, found);
-    struct {
-        THxCertificateStatus Status;
-        THxErrorCode Code;
-        bool Ignored = false;
-    } const rows[] = {
-        {csInvalidSignature, heCertSignatureNotValid},
-        {csUntrustedRoot, heCertNotTrusted},
-        {csInvalidSubjectName, heInvalidSubjectName},
-        {csIssuerNotEqualSubject, heIssuerNotEqualSubject},
-        {csInvalidKeyUsage, heCertKeyUsageNotValid, options_.IgnoreServerCertificateConstraints},
-        {csInvalidBasicConstraints, heCertCANotValid, options_.IgnoreServerCertificateConstraints},
-        {csCertificateIsRevoked, heCertificateIsRevoked},
-        {csCRLIsNotValid, heCRLIsNotValid},
-        {csCRLNotFound, heCRLNotFound},
-        {csUnknownCriticalExtension, heUnknownCriticalExtension},
-        {csInvalidPolicies, heInvalidPolicies},
-        {csForbiddenSignature, heForbiddenSignature},
-        {csInsecureSignature, heInsecureSignature, options_.IgnoreServerCertificateInsecurity},
-        {csExpired, heCertNotValidityPeriod, options_.IgnoreServerCertificateValidity},
-        {csOtherError, heCertificateNotValid, options_.IgnoreServerCertificateValidity},
-    };
-    for (auto& row : rows)
-        if (found.Has(row.Status) && !row.Ignored) Fail(adBadCertificate, row.Code);
+    JudgePeer(certificates, demands);
 }
 
 // The own certificate without its root, or none. An empty list accepts any.

@@ -78,7 +78,7 @@ void TTlsState::SendAlert(THxAlertDescription description) {
 
 void TTlsState::RaiseReadFailure() {
     if (Records.Deadline.Passed()) throw SocketException("Connection timed out", ETIMEDOUT);
-    if (!transport_.GetLastErrorMessage().empty()) transport_.RaiseLastError();
+    transport_.RaiseReadError();
     // Cut off: the end of a stream is announced.
     if (Established) throw SocketException(std::string(HxErrorText(heConnectionClosed)), ECONNRESET);
     throw EHxError(heConnectionClosed);
@@ -156,9 +156,54 @@ TCertificateList THandshake::ReadCertificates(const THandshakeMessage& message) 
         if (certificates.size() == maxCount) Fail(adDecodeError, heInvalidMessage);
         TByteView der = ReadList<3>(list);
         if (Is13()) ReadList<2>(list);
-        certificates.push_back(THxCertificate::Decode(der));
+        try {
+            certificates.push_back(THxCertificate::Decode(der));
+        } catch (const EError&) {
+            if (certificates.empty()) throw;
+        }  // the others only help to judge the first
     }
     return certificates;
+}
+
+void THandshake::TakePeerCertificate(const TCertificateList& certificates) {
+    const THxKey& key = *certificates[0]->GetKey();
+    if (key.GetAlgorithm() == aaDSA) Fail(adHandshakeFailure, heInvalidPublicKeyAlgorithm);
+    if (key.Rsa() && key.GetBitCount() < 1024) Fail(adInsufficientSecurity, heErrorPublicKeyLength);
+    state_.RemoteCertificate = certificates[0];
+}
+
+void THandshake::JudgePeer(const TCertificateList& certificates, TPeerDemands demands) {
+    if (options_.TrustServerCertificate) return;
+    if (options_.OnNeedCertificateVerification && !options_.OnNeedCertificateVerification()) return;
+    // The rest of the handshake needs time too.
+    if (const TDeadline& limit = state_.Records.Deadline; !limit.Never())
+        demands.RevocationWait = std::min(demands.RevocationWait, limit.Left() / 2);
+    THxCertificateStatusSet found = CheckPeerCertificate(certificates, demands);
+    if (options_.OnCertificateValidation) options_.OnCertificateValidation(certificates, found);
+    struct {
+        THxCertificateStatus Status;
+        THxErrorCode Code;
+        bool Ignored = false;
+    } const rows[] = {
+        {csInvalidSignature, heCertSignatureNotValid},
+        {csUntrustedRoot, heCertNotTrusted},
+        {csInvalidSubjectName, heInvalidSubjectName},
+        {csIssuerNotEqualSubject, heIssuerNotEqualSubject},
+        {csInvalidKeyUsage, heCertKeyUsageNotValid, options_.IgnoreServerCertificateConstraints},
+        {csInvalidBasicConstraints, heCertCANotValid, options_.IgnoreServerCertificateConstraints},
+        {csCertificateIsRevoked, heCertificateIsRevoked},
+        {csCRLIsNotValid, heCRLIsNotValid},
+        {csCRLNotFound, heCRLNotFound},
+        {csUnknownCriticalExtension, heUnknownCriticalExtension},
+        {csInvalidPolicies, heInvalidPolicies},
+        {csForbiddenSignature, heForbiddenSignature},
+        {csInsecureSignature, heInsecureSignature, options_.IgnoreServerCertificateInsecurity},
+        {csExpired, heCertNotValidityPeriod, options_.IgnoreServerCertificateValidity},
+        {csOtherError, heCertificateNotValid, options_.IgnoreServerCertificateValidity},
+    };
+    for (auto& row : rows)
+        if (found.Has(row.Status) && !row.Ignored) Fail(adBadCertificate, row.Code);
+    isPeerJudged_ = true;
 }
 
 void THandshake::WriteSignature(TMessageWriter& message, const THxKey& key, TByteView data,

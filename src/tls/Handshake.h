@@ -86,6 +86,10 @@ protected:
 
     void SendCertificate(const TCertificateList& certificates, TByteView requestContext = {});
     TCertificateList ReadCertificates(const THandshakeMessage& message);
+    // The other end's own, whose key has to be of use. REQUIRES: not empty
+    void TakePeerCertificate(const TCertificateList& certificates);
+    // Raises what the options don't let pass.
+    void JudgePeer(const TCertificateList& certificates, TPeerDemands demands);
     void SendCertificateVerify(const THxKey& key, const std::vector<THxSSLSignatureScheme>& accepted);
     void CheckCertificateVerify(const THandshakeMessage& message, const THxKey& key);
     // What the exchange of keys up to TLS 1.2 is signed with.
@@ -108,6 +112,7 @@ protected:
     TBytes transcript_;
     size_t before_ = 0;
     bool extendedMasterSecret_ = false;
+    bool isPeerJudged_ = false;
     TSecretBytes masterSecret_;
     std::optional<TTls13Keys> keys13_;
 

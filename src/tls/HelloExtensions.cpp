@@ -49,7 +49,9 @@ void ReadKeyShares(TExt& extensions, TByteReader& body, THxSSLConnectionEnd send
         auto group = THxKExNamedGroupType(code);
         if (std::ranges::find(extensions.KeyShares, group, &TExt::TKeyShareEntry::Group) != extensions.KeyShares.end())
             Fail(adIllegalParameter, heDuplicateKExNamedGroup);
-        if (IsKnownGroup(code)) extensions.KeyShares.push_back({group, {key.begin(), key.end()}});
+        if (!IsKnownGroup(code)) continue;
+        if (!key.empty() && !HasRightLength(group, key)) FailData();
+        extensions.KeyShares.push_back({group, {key.begin(), key.end()}});
     }
 }
 
@@ -206,7 +208,7 @@ const TRow Rows[] = {
      },
      [](TExt& extensions, TByteReader& body, THxSSLConnectionEnd) {
          extensions.RecordSizeLimit = body.U16BE();
-         if (extensions.RecordSizeLimit < 64) FailData();
+         if (extensions.RecordSizeLimit < 64 || extensions.RecordSizeLimit > 16385) FailData();
      }},
     {5, "TTLSCertificateStatusRequestExtension",
      [](const TExt&, TMessageWriter& message, THxSSLConnectionEnd) {

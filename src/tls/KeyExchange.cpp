@@ -33,6 +33,10 @@ bool IsKnownGroup(uint16_t code) {
            std::ranges::find(CurveGroups, THxKExNamedGroupType(code)) != std::end(CurveGroups);
 }
 
+bool HasRightLength(THxKExNamedGroupType group, TByteView value) {
+    return group < kex_ffDHE2048 || value.size() == FfdhePrimeOf(group).BitCount() / 8;
+}
+
 TKeyShare::TKeyShare(THxKExNamedGroupType group) {
     if (group >= kex_ffDHE2048) {
         prime_ = FfdhePrimeOf(group);

@@ -10,6 +10,9 @@
 namespace lumaris {
 
 bool IsKnownGroup(uint16_t code);
+// Whether a public value has the length that everybody gives it. Curves check theirs when it is
+// decoded.
+bool HasRightLength(THxKExNamedGroupType group, TByteView value);
 
 // One end's half.
 class TKeyShare {

@@ -17,8 +17,8 @@ bool IsIPAddress(const std::string& host) {
 
 class TTlsConnection final : public TIOConnection {
 public:
-    TTlsConnection(std::unique_ptr<TQVVio> transport, THxSecurityOptions options, bool systemProxyFound)
-        : stream_(std::move(transport), std::move(options)), systemProxyFound_(systemProxyFound) {}
+    TTlsConnection(std::unique_ptr<TQVVio> transport, THxSecurityOptions options)
+        : stream_(std::move(transport), std::move(options)) {}
 
     void Disconnect() override { stream_.Close(); }
     size_t ReadNoWait(std::span<uint8_t> buffer) override { return stream_.Receive(buffer); }
@@ -29,20 +29,25 @@ public:
     bool WaitForData(int milliseconds) override { return stream_.WaitForData(milliseconds); }
     int GetTimeout() const override { return stream_.GetReceiveTimeout(); }
     void SetTimeout(int seconds) override { stream_.SetReceiveTimeout(seconds); }
-    bool SystemProxyFound() const override { return systemProxyFound_; }
+    void SetSendTimeout(int seconds) override { stream_.SetSendTimeout(seconds); }
+    TQVVioTcp* GetTcp() override { return stream_.GetTcp(); }
     bool GetIsSecure() const override { return stream_.GetIsSecure(); }
     void SetIsSecure(bool value) override { stream_.SetIsSecure(value); }
     void Renegotiate() override { stream_.Renegotiate(); }
+    std::shared_ptr<const THxSSLSessionInfo> GetSessionInfo() const override { return stream_.GetSessionInfo(); }
+    void SetSessionInfo(std::shared_ptr<const THxSSLSessionInfo> session) override {
+        stream_.SetSessionInfo(std::move(session));
+    }
 
 private:
     TTlsStream stream_;
-    bool systemProxyFound_;
 };
 
 }  // namespace
 
-THxSecurityOptions MakeSecurityOptions(const TSSLOptions& options, const std::string& host, const std::string& certDN) {
-    THxSecurityOptions result;
+THxSecurityOptions MakeSecurityOptions(const TSSLOptions& options, const std::string& host, const std::string& certDN,
+                                       THxSecurityOptions base) {
+    THxSecurityOptions result = std::move(base);
     result.IgnoreServerCertificateValidity = options.IgnoreServerCertificateValidity;
     result.IgnoreServerCertificateConstraints = options.IgnoreServerCertificateConstraints;
     // Old private authorities sign with SHA-1.
@@ -71,14 +76,66 @@ THxSecurityOptions MakeSecurityOptions(const TSSLOptions& options, const std::st
     return result;
 }
 
+class TSSLIOHandler::TSessions {
+public:
+    using TSession = std::shared_ptr<const THxSSLSessionInfo>;
+
+    TSession Find(const TIOTarget& target) {
+        std::lock_guard guard(lock_);
+        for (const TEntry& entry : entries_)
+            if (entry.Fits(target)) return entry.Session;
+        return nullptr;
+    }
+    void Keep(const TIOTarget& target, TSession session) {
+        std::lock_guard guard(lock_);
+        std::erase_if(entries_, [&](const TEntry& entry) { return entry.Fits(target); });
+        if (entries_.size() == MostServers) entries_.erase(entries_.begin());
+        entries_.push_back({target.Hostname, target.Port, target.SSL, std::move(session)});
+    }
+
+private:
+    static constexpr size_t MostServers = 64;
+
+    struct TEntry {
+        std::string Host;
+        int Port;
+        TSSLOptions Options;
+        TSession Session;
+        bool Fits(const TIOTarget& target) const {
+            return Host == target.Hostname && Port == target.Port && Options == target.SSL;
+        }
+    };
+
+    std::mutex lock_;
+    std::vector<TEntry> entries_;  // the latest last
+};
+
+TSSLIOHandler::TSSLIOHandler(std::shared_ptr<TQVIOHandler> internalIOHandler, THxSecurityOptions base)
+    : internalIOHandler_(std::move(internalIOHandler)),
+      base_(std::move(base)),
+      sessions_(std::make_shared<TSessions>()) {}
+
 std::unique_ptr<TIOConnection> TSSLIOHandler::Connect(const TIOTarget& target, THxCancellationToken& token) {
     if (target.Hostname.empty()) throw EHxError(heWrongHostname);
     if (target.Port == 0) throw EHxError(heWrongPort);
-    THxSecurityOptions options = MakeSecurityOptions(target.SSL, target.Hostname);
+    THxSecurityOptions options = MakeSecurityOptions(target.SSL, target.Hostname, {}, base_);
+    if (auto session = sessions_->Find(target)) options.SessionInfo = std::move(session);
+    options.OnNewSession = [sessions = sessions_, target, next = base_.OnNewSession](auto session) {
+        sessions->Keep(target, session);
+        if (next) next(std::move(session));
+    };
 
     std::unique_ptr<TQVVio> transport;
-    if (internalIOHandler_) transport = std::make_unique<TQVVioHandler>(target, internalIOHandler_);
-    else transport = std::make_unique<TQVVioTcp>(target.Proxy, "", target.Hostname, target.Port, target.IPVersion);
+    if (internalIOHandler_) {
+        transport = std::make_unique<TQVVioHandler>(target, internalIOHandler_);
+    } else {
+        auto tcp = std::make_unique<TQVVioTcp>(target.Proxy, "", target.Hostname, target.Port, target.IPVersion);
+        if (!target.BindAddress.empty()) {
+            tcp->SetBindAddress(target.BindAddress);
+            tcp->Bind();
+        }
+        transport = std::move(tcp);
+    }
     transport->SetConnectionTimeout(target.ConnectionTimeout);
 
     int registration = token.Register([&] { transport->Close(); });
@@ -91,8 +148,7 @@ std::unique_ptr<TIOConnection> TSSLIOHandler::Connect(const TIOTarget& target, T
     }
     token.Unregister(registration);
     token.ThrowIfCancellationRequested();
-    auto tcp = dynamic_cast<TQVVioTcp*>(transport.get());
-    return std::make_unique<TTlsConnection>(std::move(transport), std::move(options), tcp && tcp->SystemProxyFound());
+    return std::make_unique<TTlsConnection>(std::move(transport), std::move(options));
 }
 
 }  // namespace lumaris

@@ -16,7 +16,8 @@ struct THxServerOptions {
     THxExtendedMasterSecretMode ExtendedMasterSecretMode = emsmAllow;
     bool AllowRenegotiation = false;
     bool RequestClientCertificate = false;
-    // The client's certificates, or none. Raises when they don't do.
+    // The client's certificates, or none. Raises when they don't do. It decides alone; without it
+    // the demands on peers hold, and a client may have none.
     std::function<void(const TCertificateList&)> OnCertificateValidation;
     std::vector<THxDistinguishedName> CertificateAuthorities;
     std::vector<THxKExNamedGroupType> SupportedGroups = {kex_x25519,    kex_secp256r1, kex_secp256k1, kex_secp384r1,
@@ -26,6 +27,18 @@ struct THxServerOptions {
     int RecordSizeLimit = 0;
     int TicketLifetime = 600;  // seconds, at most a week
     int SessionTicketCount = 0;
+
+    // Protocol and suite are chosen, nothing is answered yet: `fail` ends the handshake.
+    std::function<void(const THxSSLSessionInfo&, bool& fail)> OnNegotiate;
+    // Tickets of another kind than this library's own. The first fills in `Ticket`. The second
+    // gets that in the session's only ticket, and fills in the session and the ticket's times,
+    // number and nonce; false: it isn't known.
+    std::function<void(const THxSSLSessionInfo&, THxNewSessionTicket&)> OnCreateNewSessionTicket;
+    std::function<bool(THxSSLSessionInfo&)> OnDecodeTicket;
+    // Keys for this library's tickets in place of those of the process: the one to use, and the
+    // secret of a name; empty: unknown.
+    std::function<TTicketKey()> OnGetTicketKeys;
+    std::function<TSecretBytes(TByteView name)> OnFindTicketKey;
 };
 
 struct THxSecurityOptions {
@@ -48,6 +61,8 @@ struct THxSecurityOptions {
     bool TrustServerCertificate = false;
     // Sees what was found, and may change it.
     std::function<void(const TCertificateList&, THxCertificateStatusSet&)> OnCertificateValidation;
+    // Answers whether there is anything to check; null: there is.
+    std::function<bool()> OnNeedCertificateVerification;
 
     std::string ServerName;  // tells a server with many names which one is wanted
     std::vector<std::string> ApplicationProtocols;
@@ -60,6 +75,9 @@ struct THxSecurityOptions {
     int MinDHEKeyLength = 1024;  // bits
 
     std::shared_ptr<const THxSSLSessionInfo> SessionInfo;  // to resume
+    // What can be resumed from now on. A server of TLS 1.3 sends it at any time: this is called
+    // on the thread that reads.
+    std::function<void(std::shared_ptr<const THxSSLSessionInfo>)> OnNewSession;
 
     THxServerOptions Server;
 };

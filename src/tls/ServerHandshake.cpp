@@ -15,11 +15,6 @@ namespace {
 // Says in the list of suites what the extension renegotiation_info says.
 constexpr uint16_t RenegotiationSuite = 0x00FF;
 
-uint32_t TicketLifetime(const THxSecurityOptions& options) {
-    constexpr int week = 7 * 24 * 60 * 60;
-    return uint32_t(std::clamp(options.Server.TicketLifetime, 0, week));
-}
-
 template <class T>
 bool Contains(const std::vector<T>& list, T value) {
     return std::ranges::find(list, value) != list.end();
@@ -34,6 +29,10 @@ void TServerHandshake::Run(const THandshakeMessage* hello) {
     state_.Session.Protocol = context_.Protocol;
     state_.Session.CipherAlgorithm = context_.Suite->Algorithm;
     state_.Session.ExtendedMasterSecret = extendedMasterSecret_;
+    state_.Session.Verified = resumed_ && resumed_->Verified;
+    bool fail = false;
+    if (options_.Server.OnNegotiate) options_.Server.OnNegotiate(state_.Session, fail);
+    if (fail) Fail(adHandshakeFailure, heSSLNegotiationCommandFailed);
     if (Is13()) Finish13();
     else Finish12();
     state_.Established = true;
@@ -145,11 +144,18 @@ void TServerHandshake::AnswerFragmentLength() {
     }
 }
 
+std::optional<THxSSLSessionInfo> TServerHandshake::OpenTicket(TByteView ticket) const {
+    auto session = lumaris::OpenTicket(options_.Server, ticket, GetUtcUnixTime());
+    // Nobody gets past the demand for a certificate with what was given to him without one.
+    if (session && options_.Server.RequestClientCertificate && !session->Verified) session.reset();
+    return session;
+}
+
 // Before TLS 1.3: the session in the client's ticket.
 void TServerHandshake::FindTicket() {
     if (!hello_.Has(etSessionTicket) || state_.Established) return;
     if (options_.Server.SessionTicketCount > 0) answer_.Types.Add(etSessionTicket);
-    resumed_ = TTicketKeys::Instance().Open(hello_.SessionTicket, TicketLifetime(options_), GetUtcUnixTime());
+    resumed_ = OpenTicket(hello_.SessionTicket);
     if (resumed_ &&
         (resumed_->Protocol != context_.Protocol || resumed_->ExtendedMasterSecret != extendedMasterSecret_))
         resumed_.reset();
@@ -162,7 +168,7 @@ bool TServerHandshake::FindPreSharedKey() {
     for (auto& identity : hello_.PskIdentities) bindersSize += 1 + identity.Binder.size();
     for (size_t i = 0; i < hello_.PskIdentities.size(); ++i) {
         auto& identity = hello_.PskIdentities[i];
-        auto session = TTicketKeys::Instance().Open(identity.Ticket, TicketLifetime(options_), GetUtcUnixTime());
+        auto session = OpenTicket(identity.Ticket);
         if (!session || session->Protocol != spTls13) continue;
         const THxNewSessionTicket& ticket = session->Tickets[0];
         uint32_t age = identity.ObfuscatedAge - ticket.AgeAdd;  // milliseconds
@@ -277,8 +283,7 @@ void TServerHandshake::Finish13() {
 }
 
 void TServerHandshake::SendTicket() {
-    const THxNewSessionTicket& ticket =
-        TTicketKeys::Instance().Seal(state_.Session, TicketLifetime(options_), GetUtcUnixTime());
+    const THxNewSessionTicket& ticket = SealTicket(options_.Server, state_.Session, GetUtcUnixTime());
     Send(htNewSessionTicket, [&](TMessageWriter& message) {
         message.U32(ticket.Lifetime);
         if (Is13()) message.U32(ticket.AgeAdd);
@@ -386,11 +391,19 @@ TSecretBytes TServerHandshake::ReadKeyExchange(const THandshakeMessage& message,
 
 void TServerHandshake::ReadCertificate(const THandshakeMessage& message) {
     TCertificateList certificates = ReadCertificates(message);
-    state_.RemoteCertificate = certificates.empty() ? nullptr : certificates[0];
-    if (!options_.Server.OnCertificateValidation) return;
-    try {
-        options_.Server.OnCertificateValidation(certificates);
-    } catch (const EHxError& error) { throw EHxAlertError(adBadCertificate, error); }
+    state_.RemoteCertificate = nullptr;
+    if (!certificates.empty()) TakePeerCertificate(certificates);
+    if (options_.Server.OnCertificateValidation) {
+        try {
+            options_.Server.OnCertificateValidation(certificates);
+        } catch (const EHxError& error) { throw EHxAlertError(adBadCertificate, error); }
+        isPeerJudged_ = !certificates.empty();
+    } else if (!certificates.empty()) {
+        TPeerDemands demands = options_.Peer;
+        demands.IsClient = true;
+        JudgePeer(certificates, demands);
+    }
+    state_.Session.Verified = isPeerJudged_;
 }
 
 }  // namespace lumaris

@@ -19,6 +19,7 @@ private:
     void ChooseSuite();
     void CheckRenegotiation();
     void AnswerFragmentLength();
+    std::optional<THxSSLSessionInfo> OpenTicket(TByteView ticket) const;
     bool FindPreSharedKey();
     void FindTicket();
     void SendHello(TTLSHelloExtensions extensions, bool isRetry = false);

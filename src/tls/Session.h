@@ -18,6 +18,12 @@ struct THxNewSessionTicket {
     TBytes Ticket;
 };
 
+// Seals tickets: whoever has it can open them.
+struct TTicketKey {
+    TBytes Name;          // 16 bytes, which tickets show
+    TSecretBytes Secret;  // 16 bytes
+};
+
 struct THxSSLSessionInfo {
     THxSSLProtocol Protocol = spTls12;
     THxSSLCipherAlgorithm CipherAlgorithm = caNone;
@@ -29,7 +35,7 @@ struct THxSSLSessionInfo {
 
     // A resumed session shows no certificate: it serves only who it was made for.
     std::string HostName;
-    bool Verified = false;
+    bool Verified = false;  // the other end had one that was found good
 
     bool IsResumable() const { return !MasterSecret.empty() && (!Tickets.empty() || !SessionId.empty()); }
     void AddTicket(THxNewSessionTicket ticket) {

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int64_t KeyLifetime = 24 * 60 * 60;
 constexpr size_t TicketSize = 192, SealedStart = 32, MacStart = 160;
-constexpr size_t MaxSessionId = 32, MaxSecret = 48;
+constexpr size_t MaxSessionId = 32, MaxSecret = 48, NameSize = 16;
 
 TBytes ComputeMac(TByteView key, TByteView ticket) {
     return THMAC(MakeHash<THash_SHA2_256>, key).ComputeHash(ticket.first(MacStart));
@@ -36,26 +36,43 @@ TTicketKeys& TTicketKeys::Instance() {
 }
 
 // A new one each day; the one before still opens.
-TTicketKeys::TKey TTicketKeys::Current(int64_t now) {
+TTicketKey TTicketKeys::Current(int64_t now) {
     std::lock_guard guard(lock_);
-    if (current_.Secret.empty() || now < current_.CreationTime || now > current_.CreationTime + KeyLifetime) {
+    if (current_.Secret.empty() || now < creationTime_ || now > creationTime_ + KeyLifetime) {
         previous_ = std::move(current_);
-        current_.Secret.resize(16);
+        current_ = {RandomBytes(NameSize), TSecretBytes(16)};
         RandomBytes(current_.Secret);
-        RandomBytes(current_.Name);
-        current_.CreationTime = now;
+        creationTime_ = now;
     }
     return current_;
 }
 
-const THxNewSessionTicket& TTicketKeys::Seal(THxSSLSessionInfo& session, uint32_t lifetime, int64_t now) {
-    TKey key = Current(now);
+TSecretBytes TTicketKeys::Find(TByteView name) {
+    std::lock_guard guard(lock_);
+    for (const TTicketKey* key : {&current_, &previous_})
+        if (std::ranges::equal(key->Name, name)) return key->Secret;
+    return {};
+}
+
+uint32_t TicketLifetime(const THxServerOptions& options) {
+    constexpr int week = 7 * 24 * 60 * 60;
+    return uint32_t(std::clamp(options.TicketLifetime, 0, week));
+}
+
+const THxNewSessionTicket& SealTicket(const THxServerOptions& options, THxSSLSessionInfo& session, int64_t now) {
     THxNewSessionTicket result;
     result.CreationTime = now;
-    result.Lifetime = lifetime;
+    result.Lifetime = TicketLifetime(options);
     result.AgeAdd = Load<uint32_t>(RandomBytes(4).data());
     result.Nonce.resize(8);
     result.Nonce.back() = session.TicketCount++;
+    if (options.OnCreateNewSessionTicket) {
+        options.OnCreateNewSessionTicket(session, result);
+        session.AddTicket(std::move(result));
+        return session.Tickets.back();
+    }
+    TTicketKey key = options.OnGetTicketKeys ? options.OnGetTicketKeys() : TTicketKeys::Instance().Current(now);
+    if (key.Name.size() != NameSize) throw EHxError(heInternalError);
     TBytes& ticket = result.Ticket = RandomBytes(TicketSize);
 
     std::ranges::copy(key.Name, ticket.begin());
@@ -70,6 +87,7 @@ const THxNewSessionTicket& TTicketKeys::Seal(THxSSLSessionInfo& session, uint32_
     ticket[85] = uint8_t(std::min(session.MasterSecret.size(), MaxSecret));
     std::copy_n(session.MasterSecret.begin(), ticket[85], ticket.begin() + 86);
     ticket[134] = session.ExtendedMasterSecret;
+    ticket[135] = session.Verified;
 
     Crypt(key.Secret, TByteView(ticket).subspan(16, 16), std::span(ticket).subspan(SealedStart, MacStart - SealedStart),
           &TSymmetricAlgorithm::Encrypt);
@@ -78,33 +96,43 @@ const THxNewSessionTicket& TTicketKeys::Seal(THxSSLSessionInfo& session, uint32_
     return session.Tickets.back();
 }
 
-std::optional<THxSSLSessionInfo> TTicketKeys::Open(TByteView ticket, uint32_t lifetime, int64_t now) {
-    if (ticket.size() != TicketSize) return std::nullopt;
-    TSecretBytes secret;
-    {
-        std::lock_guard guard(lock_);
-        for (const TKey* key : {&current_, &previous_})
-            if (std::ranges::equal(key->Name, ticket.first(16))) secret = key->Secret;
-    }
-    if (secret.empty() || !SafeEqual(ComputeMac(secret, ticket), ticket.subspan(MacStart))) return std::nullopt;
+namespace {
+
+bool Unseal(const THxServerOptions& options, THxSSLSessionInfo& session) {
+    THxNewSessionTicket& details = session.Tickets[0];
+    TByteView ticket = details.Ticket;
+    if (ticket.size() != TicketSize) return false;
+    TByteView name = ticket.first(NameSize);
+    TSecretBytes secret = options.OnFindTicketKey ? options.OnFindTicketKey(name) : TTicketKeys::Instance().Find(name);
+    if (secret.empty() || !SafeEqual(ComputeMac(secret, ticket), ticket.subspan(MacStart))) return false;
 
     TSecretBytes text(ticket.begin(), ticket.begin() + MacStart);
     Crypt(secret, ticket.subspan(16, 16), std::span(text).subspan(SealedStart), &TSymmetricAlgorithm::Decrypt);
-    THxSSLSessionInfo session;
     const TCipherDefinition* suite = CipherSuites::FindByCode(LoadBE<uint16_t>(&text[49]));
-    int64_t created = Load<uint32_t>(&text[32]);
-    if (text[48] > uint8_t(spTls13) || !suite || text[85] == 0 || text[85] > MaxSecret) return std::nullopt;
-    if (now < created || now > created + lifetime) return std::nullopt;
+    if (text[48] > uint8_t(spTls13) || !suite || text[85] > MaxSecret) return false;
     session.Protocol = THxSSLProtocol(text[48]);
     session.CipherAlgorithm = suite->Algorithm;
     if (text[52] <= MaxSessionId) session.SessionId.assign(&text[53], &text[53] + text[52]);
     session.MasterSecret.assign(&text[86], &text[86] + text[85]);
     session.ExtendedMasterSecret = text[134];
-    session.Tickets.push_back({.CreationTime = created,
-                               .Lifetime = lifetime,
-                               .AgeAdd = Load<uint32_t>(&text[36]),
-                               .Nonce = {&text[40], &text[48]},
-                               .Ticket = {ticket.begin(), ticket.end()}});
+    session.Verified = text[135];
+    details.CreationTime = Load<uint32_t>(&text[32]);
+    details.AgeAdd = Load<uint32_t>(&text[36]);
+    details.Nonce.assign(&text[40], &text[48]);
+    return true;
+}
+
+}  // namespace
+
+std::optional<THxSSLSessionInfo> OpenTicket(const THxServerOptions& options, TByteView ticket, int64_t now) {
+    uint32_t lifetime = TicketLifetime(options);
+    THxSSLSessionInfo session;
+    session.Tickets = {{.Lifetime = lifetime, .Nonce = {}, .Ticket = {ticket.begin(), ticket.end()}}};
+    bool isKnown = options.OnDecodeTicket ? options.OnDecodeTicket(session) : Unseal(options, session);
+    if (!isKnown || session.Tickets.size() != 1 || session.MasterSecret.empty() || session.CipherAlgorithm == caNone)
+        return std::nullopt;
+    int64_t created = session.Tickets[0].CreationTime;
+    if (now < created || now > created + lifetime) return std::nullopt;
     return session;
 }
 

@@ -6,7 +6,8 @@
 //   32  time of creation (4)     51  compression (1): always 0
 //   36  added to ages (4)        52  session id with its length in front (33)
 //   40  nonce (8)                85  secret with its length in front (49)
-//                               134  extended master secret (1), random bytes (25)
+//                               134  extended master secret (1), client's certificate found good (1)
+//                               136  random bytes (24)
 //                               160  HMAC-SHA-256 of all before (32)
 //
 // Bytes 32 to 159 are encrypted with AES-128 in CBC mode. Their times are little-endian.
@@ -14,31 +15,29 @@
 
 #include <mutex>
 
-#include "tls/Session.h"
+#include "tls/SecurityOptions.h"
 
 namespace lumaris {
 
+// Keys that change each day. Those of the process serve whoever has none of his own.
 class TTicketKeys {
 public:
-    // The keys of this process.
     static TTicketKeys& Instance();
 
-    // Adds the ticket to its session, and numbers it there.
-    const THxNewSessionTicket& Seal(THxSSLSessionInfo& session, uint32_t lifetime, int64_t now);
-    // The session with this ticket; nothing for one that is too old or wasn't sealed here.
-    std::optional<THxSSLSessionInfo> Open(TByteView ticket, uint32_t lifetime, int64_t now);
+    TTicketKey Current(int64_t now);
+    TSecretBytes Find(TByteView name);  // empty for a name that is older than the last one
 
 private:
-    struct TKey {
-        uint8_t Name[16] = {};
-        TSecretBytes Secret;  // 16 bytes; none yet when it is empty
-        int64_t CreationTime = 0;
-    };
-
-    TKey Current(int64_t now);
-
     std::mutex lock_;
-    TKey current_, previous_;
+    TTicketKey current_, previous_;
+    int64_t creationTime_ = 0;
 };
+
+uint32_t TicketLifetime(const THxServerOptions& options);  // seconds
+
+// Adds the ticket to its session, and numbers it there.
+const THxNewSessionTicket& SealTicket(const THxServerOptions& options, THxSSLSessionInfo& session, int64_t now);
+// The session with this ticket; nothing for one that is too old or unknown.
+std::optional<THxSSLSessionInfo> OpenTicket(const THxServerOptions& options, TByteView ticket, int64_t now);
 
 }  // namespace lumaris

@@ -17,6 +17,17 @@ namespace {
 constexpr uint64_t MaxRecords = 1 << 24;
 constexpr int MaxIdleMessages = 64;  // in a row, without any text
 
+// For what can't be taken up again where a time limit cut it off.
+template <class F>
+void WithoutPause(F action) {
+    try {
+        action();
+    } catch (const SocketException& error) {
+        if (error.ErrorCode() != EAGAIN) throw;
+        throw SocketException("Connection timed out", ETIMEDOUT);
+    }
+}
+
 }  // namespace
 
 TTlsStream::TTlsStream(std::unique_ptr<TQVVio> transport, THxSecurityOptions options)
@@ -27,12 +38,11 @@ TTlsStream::~TTlsStream() { Close(); }
 void TTlsStream::Connect() {
     Reset();
     StopTls();
-    ended_ = false;
-    opening_ = HandshakeLimit();
+    TDeadline limit = HandshakeLimit();  // for both
     if (!transport_->GetConnected()) transport_->Connect();
     if (!isSecure_) return;
     try {
-        StartTls();
+        StartTls(limit);
     } catch (...) {
         transport_->Close();
         throw;
@@ -40,14 +50,22 @@ void TTlsStream::Connect() {
 }
 
 void TTlsStream::CloseSocket() {
-    // Only a word of farewell that costs nothing: a forked child has none to say, and neither
-    // has who finds somebody else at work.
-    if (std::unique_lock lock(sending_, std::try_to_lock); lock && state_ && !ended_ && owner_ == getpid()) try {
-            transport_->SetSendTimeout(1);
-            state_->SendAlert(adCloseNotify);
-        } catch (const std::exception&) {}
-    ended_ = true;
+    EndSending(adCloseNotify);
     transport_->Close();
+}
+
+// The last word is said once, and only if it costs nothing: a forked child has none to say, and
+// neither has who finds somebody else at work.
+void TTlsStream::EndSending(THxAlertDescription lastWord) {
+    std::unique_lock lock(sending_, std::try_to_lock);
+    TLife open = TLife::Open;
+    if (!life_.compare_exchange_strong(open, TLife::Silent) || !lock || owner_ != getpid()) return;
+    int limit = transport_->GetSendTimeout();
+    try {
+        transport_->SetSendTimeout(1);
+        state_->SendAlert(lastWord);
+    } catch (const std::exception&) {}
+    transport_->SetSendTimeout(limit);
 }
 
 // Tells the other end what it did wrong, and raises it. Nothing can be read after that.
@@ -66,6 +84,7 @@ auto TTlsStream::Guarded(F action) {
         failure_ = std::current_exception();
         THxErrorCode code = error.ErrorCode();
         if (code != heFailureAlert && code != heConnectionClosed) alert = adIllegalParameter;
+        if (state_->Closed) alert = adCloseNotify;
         if (code == heWrongDataFormat) {
             failure_ = std::make_exception_ptr(EHxError(heInvalidMessage));
             alert = adDecodeError;
@@ -74,10 +93,8 @@ auto TTlsStream::Guarded(F action) {
         failure_ = std::make_exception_ptr(EHxError(heInvalidMessage));
         alert = adDecodeError;
     } catch (...) { failure_ = std::current_exception(); }
-    bool isFirst = !ended_.exchange(true);
-    if (std::unique_lock lock(sending_, std::try_to_lock); alert && isFirst && lock) try {
-            state_->SendAlert(*alert);
-        } catch (const std::exception&) {}
+    if (alert) EndSending(*alert);
+    life_ = TLife::Ended;
     std::rethrow_exception(failure_);
 }
 
@@ -91,21 +108,17 @@ TDeadline TTlsStream::HandshakeLimit() const {
 void TTlsStream::SetIsSecure(bool value) {
     if (value == isSecure_) return;
     if (!value) StopTls();
-    else if (transport_->GetConnected()) StartTls();
+    else if (transport_->GetConnected()) StartTls(HandshakeLimit());
     isSecure_ = value;
 }
 
-void TTlsStream::StartTls() {
+void TTlsStream::StartTls(TDeadline limit) {
     std::unique_lock lock(sending_);
+    StopTls();
     state_ = std::make_unique<TTlsState>(*transport_);
     owner_ = getpid();
-    ended_ = false;  // as the one before may have
-    try {
-        Handshake();
-    } catch (...) {
-        state_ = nullptr;
-        throw;
-    }
+    life_ = TLife::Open;
+    Handshake(limit);
 }
 
 void TTlsStream::StopTls() {
@@ -113,21 +126,52 @@ void TTlsStream::StopTls() {
     text_ = {};
     failure_ = nullptr;
     state_ = nullptr;
+    life_ = TLife::Plain;
+    std::lock_guard guard(lock_);
+    session_ = nullptr;
 }
 
-void TTlsStream::Handshake(const THandshakeMessage* clientHello) {
+void TTlsStream::Handshake(TDeadline limit, const THandshakeMessage* clientHello) {
     std::unique_lock lock(sending_);
-    TDeadline before =
-        std::exchange(state_->Records.Deadline, opening_ && !opening_->Passed() ? *opening_ : HandshakeLimit());
-    opening_.reset();
+    TDeadline before = std::exchange(state_->Records.Deadline, limit);
     Guarded([&] {
-        if (options_.Entity == ceClient) TClientHandshake(*state_, options_).Run();
-        else TServerHandshake(*state_, options_).Run(clientHello);
+        WithoutPause([&] {
+            if (options_.Entity == ceClient) TClientHandshake(*state_, options_).Run();
+            else TServerHandshake(*state_, options_).Run(clientHello);
+        });
     });
     state_->Records.Deadline = before;
+    PublishSession();
     earlyText_ = std::move(state_->EarlyData);
     state_->EarlyData.clear();
     text_ = earlyText_;
+}
+
+void TTlsStream::PublishSession() {
+    auto session = std::make_shared<const THxSSLSessionInfo>(state_->Session);
+    {
+        std::lock_guard guard(lock_);
+        session_ = session;
+    }
+    if (session->IsResumable() && options_.OnNewSession) options_.OnNewSession(std::move(session));
+}
+
+std::shared_ptr<const THxSSLSessionInfo> TTlsStream::GetSessionInfo() const {
+    std::lock_guard guard(lock_);
+    return session_;
+}
+
+void TTlsStream::SetSessionInfo(std::shared_ptr<const THxSSLSessionInfo> session) {
+    if (!session) throw EHxError(heInvalidInputArgs);
+    if (life_ != TLife::Plain) throw EHxError(heClientOpened);
+    options_.SessionInfo = std::move(session);
+}
+
+void TTlsStream::SetSessionInfoFrom(const TTlsStream& source) {
+    auto session = source.GetSessionInfo();
+    if (!session) throw EHxError(heSourceConnectionNotSecure);
+    if (!session->IsResumable()) throw EHxError(heSourceSessionTicketAbsent);
+    SetSessionInfo(std::move(session));
 }
 
 void TTlsStream::Renegotiate() {
@@ -140,7 +184,7 @@ void TTlsStream::Renegotiate() {
     }
     // What is decrypted must outlive the record that it lies in.
     TBytes waiting(text_.begin(), text_.end());
-    Handshake();
+    Handshake(HandshakeLimit());
     earlyText_.insert(earlyText_.begin(), waiting.begin(), waiting.end());
     text_ = earlyText_;
 }
@@ -152,8 +196,10 @@ void TTlsStream::RenewTrafficSecret(THxSSLConnectionEnd sender, bool reading) {
 
 void TTlsStream::UpdateKeys(bool askForAnswer) {
     std::unique_lock lock(sending_);
-    state_->Records.Write(ctHandshake,
-                          MakeMessage(htKeyUpdate, [&](TMessageWriter& message) { message.U8(askForAnswer); }));
+    WithoutPause([&] {
+        state_->Records.Write(ctHandshake,
+                              MakeMessage(htKeyUpdate, [&](TMessageWriter& message) { message.U8(askForAnswer); }));
+    });
     RenewTrafficSecret(options_.Entity, false);
     if (askForAnswer) keyUpdateAsked_ = true;
 }
@@ -173,6 +219,7 @@ void TTlsStream::ProcessMessage(const THandshakeMessage& message) {
         ReadList<2>(body);  // extensions
         CheckEnd(body);
         state_->Session.AddTicket(std::move(ticket));
+        PublishSession();
     } else if (is13 && message.Type == htKeyUpdate) {
         uint8_t isAsked = body.U8();
         CheckEnd(body);
@@ -181,13 +228,13 @@ void TTlsStream::ProcessMessage(const THandshakeMessage& message) {
         keyUpdateAsked_ = false;
         if (isAsked) UpdateKeys(false);
     } else if (!is13 && isServer && message.Type == htClientHello) {
-        if (options_.Server.AllowRenegotiation) return Handshake(&message);
+        if (options_.Server.AllowRenegotiation) return Handshake(HandshakeLimit(), &message);
         std::unique_lock lock(sending_);
         state_->SendAlert(adNoRenegotiation);
     } else if (!is13 && !isServer && message.Type == htHelloRequest) {
         CheckEnd(body);
         if (!state_->SecureRenegotiation) Fail(adNoRenegotiation, heRenegotiationDenied);
-        Handshake();
+        Handshake(HandshakeLimit());
     } else {
         Fail(adUnexpectedMessage, heUnexpectedPacketType);
     }
@@ -200,17 +247,21 @@ void TTlsStream::ProcessMessage(const THandshakeMessage& message) {
 bool TTlsStream::ReadText() {
     if (state_->Records.ReadCount() > MaxRecords && !keyUpdateAsked_) {
         if (state_->Protocol == spTls13) UpdateKeys(true);
-        else if (options_.UseClientInitiatedRenegotiation && state_->SecureRenegotiation) Handshake();
+        else if (options_.UseClientInitiatedRenegotiation && state_->SecureRenegotiation) Handshake(HandshakeLimit());
     }
     for (int idle = 0; text_.empty();) {
-        if (state_->Closed) return false;
         auto record = state_->Records.Read();
         if (!record) return false;
         if (record->Type != ctApplicationData && ++idle > MaxIdleMessages)
             Fail(adUnexpectedMessage, heUnexpectedPacketType);
         switch (record->Type) {
             case ctApplicationData: text_ = record->Data; break;
-            case ctAlert: state_->ProcessAlert(record->Data); break;
+            case ctAlert:
+                state_->ProcessAlert(record->Data);
+                if (!state_->Closed) break;
+                EndSending(adCloseNotify);
+                life_ = TLife::Ended;
+                return false;
             case ctHandshake:
                 state_->AddFragment(record->Data);
                 while (auto message = state_->TakeMessage()) ProcessMessage(*message);
@@ -225,14 +276,14 @@ size_t TTlsStream::Receive(std::span<uint8_t> buffer) {
     if (buffer.empty()) return 0;
     if (!state_) {
         size_t count = transport_->ReadNoWait(buffer);
-        if (count == 0 && !transport_->GetLastErrorMessage().empty()) transport_->RaiseLastError();
+        if (count == 0) transport_->RaiseReadError();
         return count;
     }
     if (failure_) std::rethrow_exception(failure_);
+    if (life_ == TLife::Ended) return 0;
     return Guarded([&]() -> size_t {
         if (text_.empty() && !ReadText()) {
-            if (!state_->Closed) state_->RaiseReadFailure();
-            ended_ = true;
+            if (life_ != TLife::Ended) state_->RaiseReadFailure();
             return 0;
         }
         size_t count = std::min(buffer.size(), text_.size());
@@ -253,12 +304,12 @@ size_t TTlsStream::ReadNoWait(std::span<uint8_t> buffer) {
 }
 
 bool TTlsStream::WaitForData(int milliseconds) {
-    if (HasBufferedData() || !text_.empty() || failure_) return true;
+    if (HasBufferedData() || !text_.empty() || life_ == TLife::Ended) return true;
     if (!state_) return transport_->WaitForData(milliseconds);
     state_->Records.Deadline = TDeadline::After(milliseconds);
     bool isReady = true;
     try {
-        isReady = Guarded([&] { return ReadText() || state_->Closed || !state_->Records.Deadline.Passed(); });
+        isReady = Guarded([&] { return ReadText() || life_ == TLife::Ended || !state_->Records.Deadline.Passed(); });
     } catch (const std::exception&) {}  // the next read raises it
     state_->Records.Deadline = {};
     return isReady;
@@ -268,17 +319,18 @@ bool TTlsStream::WaitForData(int milliseconds) {
 
 void TTlsStream::Send(TByteView bytes) {
     std::unique_lock lock(sending_);
-    if (!state_) {
+    if (life_ == TLife::Plain) {
         if (transport_->Write(bytes) == bytes.size()) return;
         if (transport_->GetLastErrorMessage().empty()) throw EHxError(heCannotWriteSocketData);
         transport_->RaiseLastError();
     }
-    if (ended_) throw EHxError(heConnectionClosed);
+    if (life_ != TLife::Open) throw EHxError(heConnectionClosed);
     if (bytes.empty()) return;
     try {
         state_->Records.Write(ctApplicationData, bytes);
     } catch (...) {
-        ended_ = true;  // half a record may be gone
+        TLife open = TLife::Open;  // half a record may be gone
+        life_.compare_exchange_strong(open, TLife::Silent);
         throw;
     }
     if (state_->Protocol == spTls13 && state_->Records.WriteCount() > MaxRecords) UpdateKeys(false);

@@ -28,7 +28,8 @@ public:
 
     // Connects the transport unless it is.
     void Connect() override;
-    bool GetConnected() const override { return !ended_ && transport_->GetConnected(); }
+    bool GetConnected() const override { return life_ <= TLife::Open && transport_->GetConnected(); }
+    TQVVioTcp* GetTcp() override { return transport_->GetTcp(); }
 
     // Switched on it does the handshake within the connection's time limit, and raises what is
     // wrong with the server. Switched off, the transport goes on as it is: nothing is sent.
@@ -37,6 +38,15 @@ public:
     bool GetIsSecure() const { return isSecure_; }
     // New keys; before TLS 1.3 with a whole new handshake. REQUIRES: nobody reads meanwhile
     void Renegotiate();
+
+    // What a later connection to the same server can begin with, as far as the server has told;
+    // null without encryption. From any thread.
+    std::shared_ptr<const THxSSLSessionInfo> GetSessionInfo() const;
+    // Offers an earlier session to the server. heInvalidInputArgs without one, heClientOpened
+    // when it is too late; heSourceConnectionNotSecure and heSourceSessionTicketAbsent when the
+    // other connection has none to give.
+    void SetSessionInfo(std::shared_ptr<const THxSSLSessionInfo> session);
+    void SetSessionInfoFrom(const TTlsStream& source);
 
     // As ReadNoWait and Write, but what ends the connection is raised. A passed time limit is a
     // SocketException with EAGAIN; the connection stays usable.
@@ -55,11 +65,20 @@ protected:
     void CloseSocket() override;
 
 private:
+    enum class TLife {
+        Plain,   // the transport goes on as it is
+        Open,    // encrypted, in both directions
+        Silent,  // nothing may be sent any more; what has come can still be read
+        Ended    // failure_ tells why; null: the other end said farewell
+    };
+
     template <class F>
     auto Guarded(F action);
-    void StartTls();
+    void EndSending(THxAlertDescription lastWord);
+    void StartTls(TDeadline limit);
     void StopTls();
-    void Handshake(const THandshakeMessage* clientHello = nullptr);
+    void Handshake(TDeadline limit, const THandshakeMessage* clientHello = nullptr);
+    void PublishSession();
     bool ReadText();
     void ProcessMessage(const THandshakeMessage& message);
     void UpdateKeys(bool askForAnswer);
@@ -67,20 +86,20 @@ private:
     TDeadline HandshakeLimit() const;
 
     std::unique_ptr<TQVVio> transport_;
-    const THxSecurityOptions options_;
-    bool isSecure_ = false;
-    std::unique_ptr<TTlsState> state_;
-    std::atomic<bool> ended_ = false;
+    THxSecurityOptions options_;  // no handshake writes to them
+    bool isSecure_ = false;       // what is wanted; Connect makes it so
+    std::atomic<TLife> life_ = TLife::Plain;
+    std::unique_ptr<TTlsState> state_;  // null while it is plain
     pid_t owner_ = 0;
+    std::shared_ptr<const THxSSLSessionInfo> session_;  // guarded by lock_
 
-    std::recursive_mutex sending_;      // a record and its number
-    std::optional<TDeadline> opening_;  // for the connection and its first handshake
+    std::recursive_mutex sending_;  // a record and its number
     std::atomic<bool> keyUpdateAsked_ = false;
 
     // Of the reading thread.
     std::span<uint8_t> text_;  // decrypted, not yet read; lies in the record layer or here:
     TBytes earlyText_;
-    std::exception_ptr failure_;  // that ended the reading
+    std::exception_ptr failure_;
 };
 
 }  // namespace lumaris

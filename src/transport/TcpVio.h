@@ -50,6 +50,7 @@ public:
     void Listen(int backlog);
     std::unique_ptr<TQVVioTcp> Accept();
 
+    TQVVioTcp* GetTcp() override { return this; }
     void ShutdownSocket(int how);
     int GetSocketOption(int level, int name) const;
     bool SetSocketOption(int level, int name, int value);

@@ -117,6 +117,12 @@ void TQVVio::RaiseLastError() const {
     throw SocketException(failure.Message, failure.Code);
 }
 
+void TQVVio::RaiseReadError() const {
+    std::lock_guard guard(errorLock_);
+    const TFailure& failure = failures_[Receiving];
+    if (failed_[Receiving]) throw SocketException(failure.Message, failure.Code);
+}
+
 // Being called when there is data
 
 void TQVVio::BeginRead(std::span<uint8_t> buffer, std::function<void()> callback) {

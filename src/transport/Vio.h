@@ -16,6 +16,7 @@
 namespace lumaris {
 
 class TAsyncReceiver;
+class TQVVioTcp;
 
 class TQVVio {
 public:
@@ -69,6 +70,12 @@ public:
     int GetLastError() const;
     std::string GetLastErrorMessage() const;
     [[noreturn]] void RaiseLastError() const;  // as SocketException
+    // Raises why the last read brought nothing, whatever another thread's write met. Returns
+    // at the end of the stream.
+    void RaiseReadError() const;
+
+    // The socket beneath, for what only a socket has: addresses, options. Null without one.
+    virtual TQVVioTcp* GetTcp() { return nullptr; }
 
     // Receiving on a thread of the transport's own.
     //

@@ -13,12 +13,13 @@ TQVVioHandler::~TQVVioHandler() { Close(); }
 
 void TQVVioHandler::Connect() {
     Reset();
-    connected_ = false;
+    state_ = TState::Closed;
     connection_.reset();
     connecting_.Reset();
     connection_ = handler_->Connect(target_, connecting_);
     if (timeout_) connection_->SetTimeout(*timeout_);
-    connected_ = true;
+    if (sendTimeout_ > 0) connection_->SetSendTimeout(sendTimeout_);
+    state_ = TState::Open;
     // A close that came too late to end the opening.
     if (connecting_.IsCancellationRequested()) {
         CloseSocket();
@@ -28,7 +29,7 @@ void TQVVioHandler::Connect() {
 
 void TQVVioHandler::CloseSocket() {
     connecting_.Cancel();
-    if (connected_.exchange(false)) connection_->Disconnect();
+    if (state_.exchange(TState::Closed) != TState::Closed) connection_->Disconnect();
 }
 
 void TQVVioHandler::SetReceiveTimeout(int seconds) {
@@ -36,37 +37,37 @@ void TQVVioHandler::SetReceiveTimeout(int seconds) {
     else timeout_ = seconds;
 }
 
+void TQVVioHandler::SetSendTimeout(int seconds) {
+    sendTimeout_ = seconds;
+    if (connection_) connection_->SetSendTimeout(seconds);
+}
+
+// A read may be tried again when it took too long. A write may not: who knows how much of it is
+// gone.
 template <class F>
-size_t TQVVioHandler::Guarded(TDirection direction, F transfer) {
+size_t TQVVioHandler::Guarded(TDirection direction, size_t wanted, F transfer) {
     ClearError(direction);
+    size_t count = 0;
+    bool isPause = false;
     try {
-        return transfer();
+        count = transfer();
     } catch (const SocketException& error) {
-        if (error.ErrorCode() != EAGAIN) connected_ = false;
+        isPause = error.ErrorCode() == EAGAIN && direction == Receiving;
         SetError(direction, error.ErrorCode(), error.what());
-    } catch (const std::exception& error) {
-        connected_ = false;
-        SetError(direction, 0, error.what());
-    }
-    return 0;
+    } catch (const std::exception& error) { SetError(direction, 0, error.what()); }
+    TState open = TState::Open;
+    if (count < wanted && !isPause) state_.compare_exchange_strong(open, TState::Failed);
+    return count;
 }
 
 size_t TQVVioHandler::ReadNoWait(std::span<uint8_t> buffer) {
     if (!connection_ || buffer.empty()) return 0;
-    return Guarded(Receiving, [&] {
-        size_t count = connection_->ReadNoWait(buffer);
-        if (count == 0) connected_ = false;
-        return count;
-    });
+    return Guarded(Receiving, 1, [&] { return connection_->ReadNoWait(buffer); });
 }
 
 size_t TQVVioHandler::WriteNoWait(TByteView bytes) {
     if (!connection_) return 0;
-    return Guarded(Sending, [&] {
-        size_t count = connection_->Write(bytes);
-        if (count < bytes.size()) connected_ = false;
-        return count;
-    });
+    return Guarded(Sending, bytes.size(), [&] { return connection_->Write(bytes); });
 }
 
 bool TQVVioHandler::WaitForData(int milliseconds) {

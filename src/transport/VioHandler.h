@@ -11,11 +11,14 @@
 
 namespace lumaris {
 
+struct THxSSLSessionInfo;  // tls/Session.h
+
 // Where a handler connects to, and with which settings.
 struct TIOTarget {
     std::string Hostname{};
     int Port = 0;
     TIPVersion IPVersion = ivIPv4;
+    std::string BindAddress{};  // of this end; empty: any
     int ConnectionTimeout = 0;  // seconds for all that opening takes; 0: no limit
     THttpOptions Http{};
     TProxyOptions Proxy{};
@@ -39,8 +42,8 @@ public:
     virtual bool WaitForData(int milliseconds) = 0;            // -1: no limit
     virtual int GetTimeout() const = 0;                        // of receiving, in seconds; 0: no limit
     virtual void SetTimeout(int seconds) = 0;
-    // The connection goes through the proxy that the system's settings name.
-    virtual bool SystemProxyFound() const { return false; }
+    virtual void SetSendTimeout(int) {}
+    virtual TQVVioTcp* GetTcp() { return nullptr; }  // the socket beneath, if there is one
 
     // Encryption may be switched on, and off, while the connection is open.
     //
@@ -50,6 +53,9 @@ public:
     virtual bool GetIsSecure() const { return false; }
     virtual void SetIsSecure(bool) {}
     virtual void Renegotiate() { throw EError("The TQVIOHandler.Renegotiate procedure must be overriden"); }
+    // What a later connection can resume; null without encryption. Set before that is switched on.
+    virtual std::shared_ptr<const THxSSLSessionInfo> GetSessionInfo() const { return nullptr; }
+    virtual void SetSessionInfo(std::shared_ptr<const THxSSLSessionInfo>) {}
 };
 
 // Holds settings only: it serves any number of connections, also at once.
@@ -73,12 +79,15 @@ public:
     // Another thread's Close ends it.
     void Connect() override;
     // False again after Close and after a read or a write that failed.
-    bool GetConnected() const override { return connected_; }
+    bool GetConnected() const override { return state_ == TState::Open; }
 
     // Kept for the next connection while there is none. Unless it is set, a connection has
     // the limit that its handler gives it.
     int GetReceiveTimeout() const override { return connection_ ? connection_->GetTimeout() : timeout_.value_or(0); }
     void SetReceiveTimeout(int seconds) override;
+    int GetSendTimeout() const override { return sendTimeout_; }
+    void SetSendTimeout(int seconds) override;
+    TQVVioTcp* GetTcp() override { return connection_ ? connection_->GetTcp() : nullptr; }
 
     // Without a connection they return 0 and false. What the connection raised is the last
     // error; what isn't the system's has the code 0.
@@ -90,7 +99,6 @@ public:
     void BeginRead(std::span<uint8_t> buffer, std::function<void()> callback) override;
     size_t EndRead() override;
 
-    bool SystemProxyFound() const { return connection_ && connection_->SystemProxyFound(); }
     bool GetIsSecure() const { return connection_ && connection_->GetIsSecure(); }
     void SetIsSecure(bool value) {
         if (connection_) connection_->SetIsSecure(value);
@@ -98,21 +106,30 @@ public:
     void Renegotiate() {
         if (connection_) connection_->Renegotiate();
     }
+    std::shared_ptr<const THxSSLSessionInfo> GetSessionInfo() const {
+        return connection_ ? connection_->GetSessionInfo() : nullptr;
+    }
+    void SetSessionInfo(std::shared_ptr<const THxSSLSessionInfo> session) {
+        if (connection_) connection_->SetSessionInfo(std::move(session));
+    }
 
 protected:
     void CloseSocket() override;
 
 private:
+    enum class TState { Closed, Open, Failed };
+
     template <class F>
-    size_t Guarded(TDirection direction, F transfer);
+    size_t Guarded(TDirection direction, size_t wanted, F transfer);
 
     TIOTarget target_;
     std::shared_ptr<TQVIOHandler> handler_;
     THxCancellationToken connecting_;
     std::optional<int> timeout_;
+    int sendTimeout_ = 0;
 
     std::unique_ptr<TIOConnection> connection_;  // closed, it stays until the next Connect
-    std::atomic<bool> connected_ = false;
+    std::atomic<TState> state_ = TState::Closed;
 };
 
 }  // namespace lumaris

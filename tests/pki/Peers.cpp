@@ -31,7 +31,7 @@ protected:
                 TPeerDemands demands = {}) {
         if (demands.HostName.empty()) demands.HostName = "db.example";
         demands.CACertificates = Load(anchors);
-        auto found = CheckServerCertificate(Load(received), demands);
+        auto found = CheckPeerCertificate(Load(received), demands);
         EXPECT_EQ(found, expected) << received << " | " << anchors << ": " << Describe(found);
     }
 };
@@ -72,11 +72,11 @@ TEST_F(Peers, FindTheirWayToAnAnchor) {
     // Without a CA of the user's: the machine's and the wallet's.
     auto check = [&](const std::string& wallet) {
         TPeerDemands demands{.WalletCertificates = Load(wallet), .HostName = "db.example"};
-        return CheckServerCertificate(Load("leaf inter"), demands);
+        return CheckPeerCertificate(Load("leaf inter"), demands);
     };
     EXPECT_EQ(check("root"), Set({}));
     EXPECT_EQ(check(""), Set({csUntrustedRoot}));
-    EXPECT_EQ(CodeOf([] { CheckServerCertificate({}, {}); }), heCertificateNotExists);
+    EXPECT_EQ(CodeOf([] { CheckPeerCertificate({}, {}); }), heCertificateNotExists);
 }
 
 TEST_F(Peers, AreRefusedForEachFault) {
@@ -132,7 +132,7 @@ TEST_F(Peers, AreRefusedForEachFault) {
     TBytes der(expired->GetRawData().begin(), expired->GetRawData().end());
     der.back() ^= 1;
     TPeerDemands demands{.CACertificates = Load("root"), .HostName = "db.example"};
-    auto found = CheckServerCertificate({THxCertificate::Decode(der), Load("inter1")[0]}, demands);
+    auto found = CheckPeerCertificate({THxCertificate::Decode(der), Load("inter1")[0]}, demands);
     EXPECT_TRUE(found.Has(csInvalidSignature) && found.Has(csUntrustedRoot)) << Describe(found);
 }
 
@@ -158,7 +158,7 @@ TEST_F(Peers, AreWhoTheyHaveToBe) {
     };
     for (auto& row : cases) {
         auto found =
-            CheckServerCertificate(Load(row.Certificate), {.CACertificates = Load("root"), .HostName = row.Host});
+            CheckPeerCertificate(Load(row.Certificate), {.CACertificates = Load("root"), .HostName = row.Host});
         EXPECT_EQ(found, row.Good ? Set({}) : Set({csInvalidSubjectName})) << row.Certificate << " " << row.Host;
     }
     // A name that is expected replaces the host's.
@@ -201,7 +201,7 @@ TEST_F(Peers, DamagedCertificatesEndInErrors) {
     TCertificateList root = Load("root");
     Damage(Load("leaf")[0]->GetRawData(), [&](const TBytes& der) {
         TCertificateRef leaf = THxCertificate::Decode(der);
-        auto found = CheckServerCertificate({leaf}, {.CACertificates = root, .HostName = "db.example"});
+        auto found = CheckPeerCertificate({leaf}, {.CACertificates = root, .HostName = "db.example"});
         EXPECT_TRUE(found.Has(csUntrustedRoot));
     });
 }

@@ -44,7 +44,6 @@ TEST_F(Revocation, ListsAreFetchedAndKept) {
     ::setenv("HOME", Path("home").c_str(), 1);
     TWebPeer server([&](const std::string& request) -> std::string {
         std::string name = request.substr(5, request.find(' ', 5) - 5);
-        if (name == "silent") return std::this_thread::sleep_for(std::chrono::seconds(4)), "";
         if (name == "moved") return "HTTP/1.1 302 Found\r\nLocation: /revoked\r\nContent-Length: 0\r\n\r\n";
         if (name == "secure") return "HTTP/1.1 302 Found\r\nLocation: https://127.0.0.1/x\r\nContent-Length: 0\r\n\r\n";
         if (!std::filesystem::exists(Path(name + ".crl"))) return "HTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n";
@@ -52,13 +51,13 @@ TEST_F(Revocation, ListsAreFetchedAndKept) {
         return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(list.size()) + "\r\n\r\n" +
                std::string(AsText(list));
     });
-    const std::string names[] = {"clean", "revoked", "forged", "moved", "secure", "missing", "silent"};
+    const std::string names[] = {"clean", "revoked", "forged", "moved", "secure", "missing"};
     std::string lines = "root - ca\nother - ca\n";
     for (auto& name : names) lines += name + " root dns=db.example crl=ldap:///x crl=" + server.Url("/" + name) + "\n";
     lines += "list clean root\nlist revoked root revoked=revoked revoked=moved\nlist forged root key=other\n";
     Make(lines);
     TPeerDemands demands{.CACertificates = Load("root"), .HostName = "db.example"};
-    auto check = [&](const std::string& name) { return CheckServerCertificate(Load(name), demands); };
+    auto check = [&](const std::string& name) { return CheckPeerCertificate(Load(name), demands); };
     auto has = [](THxCertificateStatus status) {
         THxCertificateStatusSet result;
         result.Add(status);
@@ -73,18 +72,35 @@ TEST_F(Revocation, ListsAreFetchedAndKept) {
     }
     EXPECT_EQ(server.Requests().size(), 6u);  // each address once
     EXPECT_EQ(check("forged"), has(csCRLIsNotValid));
-    auto start = std::chrono::steady_clock::now();
-    EXPECT_TRUE(check("silent").IsEmpty());
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
     demands.CheckRevocation = false;
     EXPECT_TRUE(check("revoked").IsEmpty());
 
     // The next process finds what this one wrote.
     size_t asked = server.Requests().size();
     TRevocationLists next;
-    EXPECT_EQ(next.Check(Load("revoked root")), has(csCertificateIsRevoked));
-    EXPECT_TRUE(next.Check(Load("clean root")).IsEmpty());
+    EXPECT_EQ(next.Check(Load("revoked root"), 1000), has(csCertificateIsRevoked));
+    EXPECT_TRUE(next.Check(Load("clean root"), 1000).IsEmpty());
     EXPECT_EQ(server.Requests().size(), asked);
+}
+
+// Such as behind a firewall. Side by side they take as long as one.
+TEST_F(Revocation, ListsOutOfReachCostASecondOnce) {
+    ::setenv("HOME", Path("home").c_str(), 1);
+    TPeer silent([](int fd) { TPeer::ReadAll(fd); });
+    std::string list = " crl=http://127.0.0.1:" + std::to_string(silent.Port) + "/";
+    Make("root - ca\ninter root ca" + list + "a\nleaf inter dns=db.example" + list + "b" + list + "c\n");
+    auto start = std::chrono::steady_clock::now();
+    auto passed = [&] {
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - std::exchange(start, {})).count();
+    };
+    TPeerDemands demands{.CACertificates = Load("root"), .HostName = "db.example"};
+    EXPECT_TRUE(CheckPeerCertificate(Load("leaf inter"), demands).IsEmpty());
+    EXPECT_LT(passed(), 2);
+
+    start = std::chrono::steady_clock::now();
+    TRevocationLists nextProcess;
+    EXPECT_TRUE(nextProcess.Check(Load("leaf inter root"), 1000).IsEmpty());
+    EXPECT_LT(passed(), 0.5);
 }
 
 }  // namespace lumaris

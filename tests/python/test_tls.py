@@ -1,6 +1,11 @@
 """Connections over TLS, to the stand-in database behind Python's own."""
 
+import os
+import pathlib
 import shutil
+import socket
+import subprocess
+import sys
 import tempfile
 import unittest
 
@@ -56,3 +61,42 @@ class TlsTest(DatabaseTest):
 
 class Tls12Test(TlsTest):
     version = "TLSv1_2"
+
+
+@direct_only
+@unittest.skipUnless(shutil.which("openssl"), "needs openssl")
+class RevocationTest(unittest.TestCase):
+    """The lists of the firm's own authority lie behind a firewall that drops what is sent there."""
+
+    def test_lists_out_of_reach(self):
+        silent = socket.create_server(("127.0.0.1", 0))
+        self.addCleanup(silent.close)
+        with tempfile.TemporaryDirectory() as folder:
+            pathlib.Path(folder, "make").write_text(f"""
+                set -e
+                new="openssl req -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -batch"
+                echo "crlDistributionPoints=URI:http://127.0.0.1:{silent.getsockname()[1]}/a" >inter.ext
+                echo "subjectAltName=IP:127.0.0.1" >server.ext
+                cat inter.ext >>server.ext
+                echo "basicConstraints=critical,CA:TRUE" >>inter.ext
+                sign() {{
+                    $new -subj /CN=$1 -keyout $1.key -out $1.csr
+                    openssl x509 -req -in $1.csr -CA $2.pem -CAkey $2.key -CAcreateserial -extfile $1.ext -out $1.pem
+                }}
+                $new -x509 -subj /CN=root -keyout root.key -out root.pem
+                sign inter root
+                sign server inter
+                cat server.pem inter.pem server.key >all.pem""")
+            subprocess.run(["sh", "make"], cwd=folder, check=True, capture_output=True)
+            program = """if True:
+                import sys, time, oracle
+                start = time.monotonic()
+                oracle.connect(Server=sys.argv[1], SSLCACert=sys.argv[2], Direct=True, UserName="scott",
+                               Password="tiger", ConnectionTimeout=5)
+                print(time.monotonic() - start)"""
+            with launch.StandIn("--tls", f"{folder}/all.pem") as server:
+                times = [float(subprocess.check_output(
+                    [sys.executable, "-c", program, f"tcps://127.0.0.1:{server.port}/orcl", f"{folder}/root.pem"],
+                    env={**os.environ, "HOME": folder}, text=True, timeout=60)) for process in range(2)]
+        self.assertLess(times[0], 2)
+        self.assertLess(times[1], 0.7)

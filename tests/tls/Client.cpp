@@ -1,4 +1,5 @@
 // The client against openssl's server.
+#include <fstream>
 #include <thread>
 
 #include "Peers.h"
@@ -292,6 +293,76 @@ TEST(Client, FollowsTheServerToNewKeys) {
             output += more;
         }
         EXPECT_NE(output.find("mine"), output.npos);
+    }
+}
+
+// unwrap() wants an answer to its farewell, and nothing else.
+TEST(Client, AnswersAFarewellOnce) {
+    NEEDS_OPENSSL;
+    for (const char* version : {"TLSv1_2", "TLSv1_3"}) {
+        std::ofstream(Certificate("farewell.py")) << R"(
+import socket, ssl, sys
+certificate, key, version, port = sys.argv[1:]
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain(certificate, key)
+context.minimum_version = context.maximum_version = ssl.TLSVersion[version]
+listener = socket.create_server(("127.0.0.1", int(port)))
+stream = context.wrap_socket(listener.accept()[0], server_side=True)
+stream.recv(10)
+stream.settimeout(5)
+try:
+    plain = stream.unwrap()
+    print("answered", plain.recv(100))
+except OSError as error:
+    print("silence", error)
+)";
+        TProgram server("python3 -u " + Certificate("farewell.py ") + Certificate("chain-ec.pem ") +
+                        Certificate("ec.key ") + version + " %d");
+        ASSERT_NE(server.Port, 0);
+        auto stream = Connect(server.Port);
+        stream->Write(AsBytes("text"));
+        uint8_t byte;
+        EXPECT_EQ(stream->Receive({&byte, 1}), 0u);
+        EXPECT_FALSE(stream->GetConnected());
+        usleep(100000);
+        stream->Close();
+        EXPECT_EQ(server.Read(13), "answered b''\n") << version;
+    }
+}
+
+// What was on its way is lost with the handshake: nobody may go on as if it were a pause.
+TEST(Client, ATimeoutWithinARenegotiationIsTheEnd) {
+    NEEDS_OPENSSL;
+    TOpenssl server("ec", "-tls1_2 -client_renegotiation", "");
+    auto tcp = std::make_unique<TStutter>(TProxyOptions(), "", "127.0.0.1", server.Port, ivIPv4);
+    TStutter& transport = *tcp;
+    TTlsStream stream(std::move(tcp), Options());
+    stream.Connect();
+    stream.SetIsSecure(true);
+    server.Write("r\n");
+    usleep(200000);
+    transport.Stutters = true;
+    uint8_t byte;
+    for (int tries = 0; tries < 1000 && stream.GetConnected(); ++tries) stream.ReadNoWait({&byte, 1});
+    EXPECT_FALSE(stream.GetConnected());
+    EXPECT_EQ(stream.GetLastError(), ETIMEDOUT) << stream.GetLastErrorMessage();
+    stream.ReadNoWait({&byte, 1});
+    EXPECT_EQ(stream.GetLastError(), ETIMEDOUT) << stream.GetLastErrorMessage();
+}
+
+// Kinds of keys that nobody here understands: among the trusted, and behind a good chain.
+TEST(Client, OverlooksUnfamiliarCertificates) {
+    NEEDS_OPENSSL;
+    Output("cd " + Certificates() +
+           " && openssl req -x509 -newkey ed448 -nodes -subj /CN=odd -keyout odd.key -out odd.pem"
+           " && cat odd.pem root.pem >trusted.pem && cat inter.pem odd.pem >behind.pem");
+    for (const char* protocol : {"-tls1_2", "-tls1_3"}) {
+        TOpenssl server("ec", "-cert_chain " + Certificate("behind.pem ") + protocol);
+        TSSLOptions options;
+        options.CA = Certificate("trusted.pem");
+        Exchange(*Connect(server.Port, MakeSecurityOptions(options, "localhost")), server, 10);
+        options.CA = Certificate("odd.pem");
+        EXPECT_EQ(CodeOf([&] { MakeSecurityOptions(options, "localhost"); }), heInvalidPublicKeyAlgorithm);
     }
 }
 

@@ -147,6 +147,14 @@ TEST(Evil, HellosEndAtOnce) {
         {"a suite that nobody offered", {.Suite = 0x0018}, {heVerifyEncAlgFailed, adIllegalParameter}},
         {"a suite of another protocol", {}, {heInvalidCipherAlgorithm, adIllegalParameter}},
         {"no key share", {.Extensions = Tls13}, {heIllegalKeyShareParameters, adIllegalParameter}},
+        {"a number too short for its group",
+         {.Extensions =
+              [&](auto& m) {
+                  TBytes shortShare(4 + 255, 1);
+                  StoreBE<uint32_t>(shortShare.data(), 256 << 16 | 255);
+                  Tls13(m), Extension(m, 51, shortShare);
+              }},
+         {heWrongExtensionData, adIllegalParameter}},
         {"another session",
          {.Extensions = Tls13, .RepeatsSession = false},
          {heIllegalSessionIDParameter, adIllegalParameter}},
@@ -328,6 +336,35 @@ TEST(Evil, ChangedRecordsAreRefused) {
                 EXPECT_TRUE(text.empty() || (protocol == spSsl3 && text == "text")) << int(protocol) << " " << i;
             } catch (const EHxError&) {}
         }
+    }
+}
+
+// Only who knows the session's secret gets that far.
+TEST(Evil, ResumedSessionsStayWhatTheyWere) {
+    auto session = std::make_shared<THxSSLSessionInfo>();
+    session->CipherAlgorithm = caRSA_AES_128_CBC_SHA;
+    session->SessionId.assign(32, 5);
+    session->MasterSecret.assign(48, 6);
+    session->Verified = true;
+    THxSecurityOptions options;
+    options.SessionInfo = session;
+    EXPECT_EQ(EndOf(THello{.Suite = 0x0035}.Answer(), options), (TEnd{heVerifyEncAlgFailed, adIllegalParameter}));
+    EXPECT_EQ(EndOf(THello{.Version = 0x0302, .Suite = 0x002F}.Answer(), options),
+              (TEnd{heNotAgreeOnProtocol, adIllegalParameter}));
+    EXPECT_EQ(EndOf(THello{.Suite = 0x002F}.Answer(), options), (TEnd{heConnectionClosed}));
+}
+
+TEST(Evil, RecordSizesHaveLimits) {
+    for (auto [size, good] : {std::pair(63, false), {64, true}, {16385, true}, {16386, false}}) {
+        TMessageWriter list;
+        list.List<2>([&] { Extension(list, 28, {uint8_t(size >> 8), uint8_t(size)}); });
+        TByteReader reader(list.Bytes);
+        TTLSHelloExtensions extensions;
+        THxErrorCode code = heSuccess;
+        try {
+            extensions.Read(reader, ceClient);
+        } catch (const EHxError& error) { code = error.ErrorCode(); }
+        EXPECT_EQ(code, good ? heSuccess : heWrongExtensionData) << size;
     }
 }
 

@@ -68,3 +68,96 @@ TEST(Https, KnowsTheServerBehindAProxy) {
     EXPECT_EQ(message.find("TLSv1.3"), std::string::npos);
     EXPECT_NE(message.find("name"), std::string::npos) << message;
 }
+
+// The server takes in no more once nobody takes from it what it received.
+TEST(Https, WritesEndInTime) {
+    NEEDS_OPENSSL;
+    TOpenssl server("rsa", "");
+    TQVHttpWebRequest request("https://localhost:" + std::to_string(server.Port) + "/");
+    request.IOHandler = std::make_shared<TSSLIOHandler>();
+    request.SSLOptions->CA = Certificate("root.pem");
+    request.Method = rmPOST;
+    request.ReadWriteTimeout = 1;
+    TBytes body(30 << 20);
+    request.ContentLength = int64_t(body.size());
+    request.BorrowBytes(body);
+    std::atomic<bool> ended = false;
+    std::thread watch([&] {
+        for (int i = 0; i < 100 && !ended; ++i) usleep(100000);
+        if (!ended) request.Abort();
+    });
+    try {
+        request.GetResponse();
+        ADD_FAILURE();
+    } catch (const SocketException& error) {
+        EXPECT_EQ(error.ErrorCode(), EAGAIN) << error.what();
+    } catch (const EError& error) { ADD_FAILURE() << error.what(); }
+    ended = true;
+    watch.join();
+}
+
+TEST(Https, TellsOfTheSocketBeneath) {
+    NEEDS_OPENSSL;
+    TOpenssl server("rsa", "");
+    THxSecureConnectionParameters parameters;
+    parameters.SSLOptions.CA = Certificate("root.pem");
+    parameters.BindAddress = "127.0.0.2";
+    parameters.HostName = "localhost";
+    parameters.Port = server.Port;
+    parameters.IsSecure = true;
+    parameters.IOHandler = std::make_shared<TSSLIOHandler>();
+    THxSecureConnection connection;
+    connection.Connect(parameters);
+    connection.Open();
+    connection.SetIsSecure(true);
+    EXPECT_EQ(connection.GetLocalAddress(), "127.0.0.2");
+    EXPECT_NE(connection.GetLocalPort(), 0);
+    EXPECT_EQ(connection.GetRemoteAddress(), "127.0.0.1");
+    EXPECT_EQ(connection.GetRemotePort(), server.Port);
+    EXPECT_TRUE(connection.SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, 0));
+}
+
+// openssl's page tells whether the session is a new one.
+TEST(Https, FourRequestsCostOneHandshake) {
+    NEEDS_OPENSSL;
+    for (const char* protocol : {"-tls1_3", "-tls1_2"}) {
+        TOpenssl server("rsa", protocol, "-www");
+        auto handler = std::make_shared<TSSLIOHandler>();
+        std::string sessions;
+        for (int i = 0; i < 4; ++i) {
+            TQVHttpWebRequest request("https://localhost:" + std::to_string(server.Port) + "/");
+            request.IOHandler = handler;
+            request.SSLOptions->CA = Certificate("root.pem");
+            std::string page = request.GetResponse()->ReadAsString();
+            sessions += page.find("\nReused, ") != page.npos ? "r" : page.find("\nNew, ") != page.npos ? "n" : "?";
+        }
+        EXPECT_EQ(sessions, "nrrr") << protocol;
+    }
+}
+
+TEST(Https, TakesSettingsAndSessionsOfOthers) {
+    NEEDS_OPENSSL;
+    TOpenssl server("rsa", "", "-www");
+    std::atomic<size_t> shown = 0;
+    // TLS over what another handler opens.
+    auto makeHandler = [&] {
+        THxSecurityOptions base;
+        base.Protocols = {spTls12};
+        base.CipherSuites = {caECDHE_RSA_AES_128_GCM_SHA256};
+        base.OnCertificateValidation = [&](auto& certificates, auto&) { shown = certificates.size(); };
+        return std::make_shared<TSSLIOHandler>(std::make_shared<TSSLIOHandler>(), base);
+    };
+    TQVHttpWebRequest first("https://localhost:" + std::to_string(server.Port) + "/"), second(*first.RequestUri);
+    for (TQVHttpWebRequest* request : {&first, &second}) {
+        request->IOHandler = makeHandler();
+        request->SSLOptions->CA = Certificate("root.pem");
+    }
+    EXPECT_THROW(second.ReuseSessionFrom(first), HttpException);
+    auto response = first.GetResponse();
+    std::string page = response->ReadAsString();
+    EXPECT_NE(page.find("New, TLSv1.2, Cipher is ECDHE-RSA-AES128-GCM-SHA256"), page.npos) << page;
+    EXPECT_EQ(shown, 2u);
+    second.ReuseSessionFrom(first);
+    page = second.GetResponse()->ReadAsString();
+    EXPECT_NE(page.find("Reused, TLSv1.2"), page.npos) << page;
+}

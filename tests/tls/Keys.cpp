@@ -49,4 +49,14 @@ TEST(Keys, PseudoRandomBytesEqualOpenssl) {
         }
 }
 
+TEST(CipherSuites, AreReadByEveryName) {
+    using namespace CipherSuites;
+    const std::vector<THxSSLCipherAlgorithm> suites = {caECDHE_RSA_AES_128_GCM_SHA256, caAES_128_GCM_SHA256,
+                                                       caRSA_AES_256_CBC_SHA};
+    EXPECT_EQ(FromText(ToText(suites)), suites);
+    EXPECT_EQ(FromText("ecdhe-rsa-aes-128-gcm-sha256, TLS_AES_128_GCM_SHA256 ,,TLS_RSA_WITH_AES_256_CBC_SHA"), suites);
+    EXPECT_EQ(ToText(suites), "ECDHE_RSA_AES_128_GCM_SHA256,AES_128_GCM_SHA256,RSA_AES_256_CBC_SHA");
+    EXPECT_THROW(FromText("AES_128_GCM_SHA256,DES"), EHxError);
+}
+
 }  // namespace lumaris

@@ -114,6 +114,7 @@ TEST(Server, SpeaksSsl3WhenAsked) {
     options.Certificate = Identity("rsa");
     options.Protocols = {spSsl3};
     options.Server.RequestClientCertificate = true;
+    options.Peer.CACertificates = LoadCertificateFile(Certificate("inter.pem"));
     for (THxSSLCipherAlgorithm suite : {caRSA_AES_128_CBC_SHA, caDHE_RSA_3DES_168_CBC_SHA, caRSA_RC4_128_MD5}) {
         options.CipherSuites = {suite};
         TEcho server(options);
@@ -137,29 +138,142 @@ TEST(Server, SpeaksSsl3WhenAsked) {
 
 TEST(Server, TicketsOutliveOneChangeOfKeys) {
     TTicketKeys keys;
-    constexpr int64_t day = 24 * 60 * 60, now = 1'800'000'000;
-    constexpr uint32_t lifetime = 7 * day;
+    constexpr int64_t day = 24 * 60 * 60;
+    int64_t now = 1'800'000'000;
+    THxServerOptions options;
+    options.OnGetTicketKeys = [&] { return keys.Current(now); };
+    options.OnFindTicketKey = [&](TByteView name) { return keys.Find(name); };
+    options.TicketLifetime = 30 * day;  // no more than a week counts
     THxSSLSessionInfo session;
     session.CipherAlgorithm = caAES_128_GCM_SHA256;
     session.Protocol = spTls13;
     session.MasterSecret.assign(32, 7);
-    TBytes ticket = keys.Seal(session, lifetime, now).Ticket;
-    EXPECT_EQ(keys.Seal(session, lifetime, now).Nonce.back(), 1);
+    TBytes ticket = SealTicket(options, session, now).Ticket;
+    EXPECT_EQ(SealTicket(options, session, now).Nonce.back(), 1);
 
-    auto opened = keys.Open(ticket, lifetime, now);
+    auto opened = OpenTicket(options, ticket, now);
     ASSERT_TRUE(opened);
     EXPECT_EQ(opened->MasterSecret, session.MasterSecret);
     EXPECT_EQ(opened->CipherAlgorithm, session.CipherAlgorithm);
-    EXPECT_FALSE(keys.Open(ticket, 600, now + 601));
-    EXPECT_FALSE(keys.Open(TByteView(ticket).first(191), lifetime, now));
+    EXPECT_TRUE(OpenTicket(options, ticket, now + 7 * day));
+    EXPECT_FALSE(OpenTicket(options, ticket, now + 7 * day + 1));
+    EXPECT_FALSE(OpenTicket(options, TByteView(ticket).first(191), now));
     TBytes changed = ticket;
     changed[100] ^= 1;
-    EXPECT_FALSE(keys.Open(changed, lifetime, now));
+    EXPECT_FALSE(OpenTicket(options, changed, now));
+    EXPECT_FALSE(OpenTicket({}, ticket, now));  // the process has other keys
 
-    keys.Seal(session, lifetime, now + day + 1);
-    EXPECT_TRUE(keys.Open(ticket, lifetime, now + day + 1));
-    keys.Seal(session, lifetime, now + 2 * day + 2);
-    EXPECT_FALSE(keys.Open(ticket, lifetime, now + 2 * day + 2));
+    now += day + 1;
+    keys.Current(now);
+    EXPECT_TRUE(OpenTicket(options, ticket, now));
+    now += day + 1;
+    keys.Current(now);
+    EXPECT_FALSE(OpenTicket(options, ticket, now));
+}
+
+// What a client gets that sends a line: the same again, unless the server refuses it.
+std::string Ask(int port, const std::string& certificate, THxSecurityOptions options) {
+    if (!certificate.empty()) options.Certificate = Identity(certificate);
+    options.CertificateIsNamed = true;
+    options.TrustServerCertificate = true;
+    options.UseSecureSessionResumption = true;
+    TTlsStream stream(std::make_unique<TQVVioTcp>(TProxyOptions(), "", "127.0.0.1", port, ivIPv4), options);
+    stream.SetIsSecure(true);
+    try {
+        stream.Connect();
+        stream.Send(AsBytes("line\n"));
+        uint8_t buffer[10];
+        return std::string(AsText({buffer, stream.Receive(buffer)}));
+    } catch (const EHxError& error) {
+        // Some alerts are mere warnings before TLS 1.3.
+        return error.ErrorCode() == heFailureAlert || error.ErrorCode() == heConnectionClosed ? "refused"
+                                                                                              : error.what();
+    }
+}
+
+TEST(Server, ChecksItsClients) {
+    NEEDS_OPENSSL;
+    for (THxSSLProtocol protocol : {spTls12, spTls13}) {
+        THxSecurityOptions options;
+        options.Certificate = Identity("ec");
+        options.Protocols = {protocol};
+        options.Server.RequestClientCertificate = true;
+        options.Peer.CACertificates = LoadCertificateFile(Certificate("root.pem"));
+        TEcho server(options);
+        for (auto [certificate, answer] : {std::pair("client-p384", "line\n"),
+                                           {"", "line\n"},
+                                           {"stranger", "refused"},
+                                           {"ec", "refused"}})  // a server's
+            EXPECT_EQ(Ask(server.Port, certificate, {}), answer) << certificate << int(protocol);
+    }
+}
+
+TEST(Server, TicketsAreNoCertificates) {
+    NEEDS_OPENSSL;
+    for (THxSSLProtocol protocol : {spTls12, spTls13}) {
+        THxSecurityOptions options;
+        options.Certificate = Identity("ec");
+        options.Protocols = {protocol};
+        options.Server.SessionTicketCount = 1;
+        TEcho open(options);
+        options.Server.RequestClientCertificate = true;
+        options.Server.OnCertificateValidation = [](const TCertificateList& list) {
+            if (list.empty()) throw EHxError(hePeerCertificateNotReceived);
+        };
+        TEcho closed(options);
+
+        THxSecurityOptions client;
+        client.TrustServerCertificate = true;
+        client.UseSecureSessionResumption = true;
+        TTlsStream stream(std::make_unique<TQVVioTcp>(TProxyOptions(), "", "127.0.0.1", open.Port, ivIPv4), client);
+        stream.SetIsSecure(true);
+        stream.Connect();
+        stream.Send(AsBytes("line\n"));
+        uint8_t buffer[10];
+        stream.Receive(buffer);
+        client.SessionInfo = std::make_shared<THxSSLSessionInfo>(stream.State().Session);
+        EXPECT_TRUE(client.SessionInfo->IsResumable());
+        EXPECT_EQ(Ask(open.Port, "", client), "line\n");
+        EXPECT_EQ(Ask(closed.Port, "", client), "refused");
+        EXPECT_EQ(Ask(closed.Port, "client-p384", client), "line\n");
+    }
+}
+
+// Tickets that stand for a session of the server's own, and a negotiation that it may refuse.
+TEST(Server, LeavesTicketsToItsOwner) {
+    NEEDS_OPENSSL;
+    for (THxSSLProtocol protocol : {spTls12, spTls13}) {
+        std::vector<THxSSLSessionInfo> sessions;
+        std::atomic<int> resumed = 0;
+        std::atomic<bool> refuses = false;
+        THxSecurityOptions options;
+        options.Certificate = Identity("ec");
+        options.Protocols = {protocol};
+        options.Server.SessionTicketCount = 1;
+        options.Server.OnNegotiate = [&](const THxSSLSessionInfo& session, bool& fail) {
+            EXPECT_EQ(session.Protocol, protocol);
+            fail = refuses;
+        };
+        options.Server.OnCreateNewSessionTicket = [&](const THxSSLSessionInfo& session, THxNewSessionTicket& ticket) {
+            ticket.Ticket = {uint8_t(sessions.size())};
+            sessions.push_back(session);
+            sessions.back().Tickets = {ticket};
+        };
+        options.Server.OnDecodeTicket = [&](THxSSLSessionInfo& session) {
+            const TBytes& ticket = session.Tickets[0].Ticket;
+            if (ticket.size() != 1 || ticket[0] >= sessions.size()) return false;
+            session = sessions[ticket[0]];
+            ++resumed;
+            return true;
+        };
+        TEcho server(options);
+        THxSecurityOptions client;
+        client.OnNewSession = [&](auto session) { client.SessionInfo = std::move(session); };
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(Ask(server.Port, "", client), "line\n") << server.Error;
+        EXPECT_EQ(resumed, 2);
+        refuses = true;
+        EXPECT_EQ(Ask(server.Port, "", client), "refused");
+    }
 }
 
 }  // namespace lumaris
