@@ -382,9 +382,9 @@ void TOCIRecordSet::StoreTimeStamps(const TColumn& column, const TRows& rows) {
             TSQLTimeStamp stamp;
             try {
                 stamp = OraDateToSQLTimeStamp(bytes);
-            } catch (const EConvertError&) {
-                // A date before the common era, or a damaged one. Its fields stand in the record
-                // as they are: whoever reads this row finds out, and nobody else.
+            } catch (const EError&) {
+                // A date before the common era, one in an unknown region, or a damaged one. Its fields stand in the
+                // record as they are: whoever reads this row finds out, and nobody else.
                 TDateTimeFields f = GetDateTimeFields(bytes);
                 stamp = {int16_t(f.Year),    uint16_t(f.Month),  uint16_t(f.Day),     uint16_t(f.Hour),
                          uint16_t(f.Minute), uint16_t(f.Second), f.Nanoseconds / 1000};

@@ -342,11 +342,15 @@ void TBindWriter::Write(TTNSConnection& connection, uint32_t position) const {
              buffers.Lengths ? buffers.Lengths + size_t(position) * buffers.LengthSkip : nullptr);
 }
 
-void CheckBindValues(const TNetSvcCtx& svc, const TNetParam& bind, uint32_t first, uint32_t end) {
+void CheckBindValues(TNetSvcCtx& svc, const TNetParam& bind, uint32_t first, uint32_t end) {
     if (bind.Buffers.MaxArrayLength) first = 0, end = bind.Buffers.MaxArrayLength;
     auto forEach = [&](auto check) {
         for (uint32_t position = first; position < end; ++position)
             if (!IsNull(bind, position)) check(Cell(bind.Buffers, position));
+    };
+    auto checkTime = [&](TByteView time) {
+        if (!HasKnownZone(time)) svc.AskForRegions();
+        TimeStampTZToLocal(time, svc.ConvertTimeZones);
     };
     switch (bind.Buffers.DataType) {
         case TypeFloat:
@@ -357,11 +361,9 @@ void CheckBindValues(const TNetSvcCtx& svc, const TNetParam& bind, uint32_t firs
         case TypeTimeStamp:
         case 232: return forEach([](const uint8_t* cell) { CellHandle<TNetDateTimeDescriptor>(cell); });
         case TypeTimeStampTZ:
-            return forEach([&](const uint8_t* cell) {
-                TimeStampTZToLocal(CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes(), svc.ConvertTimeZones);
-            });
-        case TypeTimeStampTZBytes:
-            return forEach([&](const uint8_t* cell) { TimeStampTZToLocal({cell, 13}, svc.ConvertTimeZones); });
+            return forEach(
+                [&](const uint8_t* cell) { checkTime(CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes()); });
+        case TypeTimeStampTZBytes: return forEach([&](const uint8_t* cell) { checkTime({cell, 13}); });
         case TypeIntervalYM:
         case TypeIntervalDS: return forEach([](const uint8_t* cell) { CellHandle<TNetIntervalDescriptor>(cell); });
         case TypeObject:

@@ -105,7 +105,7 @@ private:
 
 // ---------------------------------------------------------------- objects and collections
 
-void WriteValue(const TNetSvcCtx& svc, TNetPickleWriter& out, const TNetTypeAttribute& attribute, const uint8_t* slot,
+void WriteValue(TNetSvcCtx& svc, TNetPickleWriter& out, const TNetTypeAttribute& attribute, const uint8_t* slot,
                 TBytes& scratch) {
     if (attribute.Slot != TSlotKind::Instance) {
         TByteView bytes = ScalarToImage(svc, attribute, slot, scratch);
@@ -130,7 +130,7 @@ bool IsNull(const TNetTypeAttribute& attribute, int16_t indicator, const uint8_t
     return !instance || instance->IsNull();
 }
 
-void WriteObject(const TNetSvcCtx& svc, TNetPickleWriter& out, TNetADTInstance& instance) {
+void WriteObject(TNetSvcCtx& svc, TNetPickleWriter& out, TNetADTInstance& instance) {
     const TNetObjectType& type = *instance.Type;
     const size_t start = out.Position();
     bool prefix =
@@ -161,7 +161,7 @@ void WriteObject(const TNetSvcCtx& svc, TNetPickleWriter& out, TNetADTInstance& 
     out.Patch(place, out.Position() - start);
 }
 
-void WriteCollection(const TNetSvcCtx& svc, TNetPickleWriter& out, TNetCollectionInstance& instance) {
+void WriteCollection(TNetSvcCtx& svc, TNetPickleWriter& out, TNetCollectionInstance& instance) {
     const size_t start = out.Position();
     out.Byte(Version81 | Collection);
     out.Byte(1);
@@ -176,7 +176,7 @@ void WriteCollection(const TNetSvcCtx& svc, TNetPickleWriter& out, TNetCollectio
     out.Patch(place, out.Position() - start);
 }
 
-void ReadValue(const TNetSvcCtx& svc, TNetPickleReader& in, const TNetTypeAttribute& attribute, uint8_t* slot,
+void ReadValue(TNetSvcCtx& svc, TNetPickleReader& in, const TNetTypeAttribute& attribute, uint8_t* slot,
                int16_t& indicator) {
     TByteView bytes;
     const bool isNull = !in.ByteString(bytes) || bytes.empty();
@@ -224,7 +224,7 @@ void ReadObject(TNetSvcCtx& svc, TNetPickleReader& in, TNetADTInstance& instance
     }
 }
 
-void ReadCollection(const TNetSvcCtx& svc, TNetPickleReader& in, TNetCollectionInstance& instance, uint8_t flags) {
+void ReadCollection(TNetSvcCtx& svc, TNetPickleReader& in, TNetCollectionInstance& instance, uint8_t flags) {
     if (!(flags & (Collection | Degenerate))) RaiseFault(NoCollection);
     uint32_t size = 0, count = 0;
     in.Length(size);
@@ -253,7 +253,7 @@ void WriteOpaque(TNetPickleWriter& out, TByteView image) {
     out.Bytes(image);
 }
 
-void ReadXml(const TNetSvcCtx& svc, TNetPickleReader& in, TNetOpaqueInstance& instance) {
+void ReadXml(TNetSvcCtx& svc, TNetPickleReader& in, TNetOpaqueInstance& instance) {
     TByteView image = in.Bytes(in.Left());
     instance.Image.assign(image.begin(), image.end());
     // Newer servers put 34 bytes in that they don't take back.
@@ -322,7 +322,7 @@ void TNetObjectInstance::AppendImage(TBytes& target, int depth) {
     if (depth > deepestNesting) RaiseFault(BadValue);
     TNetPickleWriter out(target, depth);
     Unpack();
-    const TNetSvcCtx& svc = Type->Cache.Svc();
+    TNetSvcCtx& svc = Type->Cache.Svc();
     if (auto* object = dynamic_cast<TNetADTInstance*>(this)) return WriteObject(svc, out, *object);
     if (auto* collection = dynamic_cast<TNetCollectionInstance*>(this)) return WriteCollection(svc, out, *collection);
     if (auto* any = dynamic_cast<TNetAnyDataInstance*>(this)) return WriteAnyData(out, *any);
@@ -388,8 +388,7 @@ T& SlotObject(uint8_t* slot, TArguments... arguments) {
 
 }  // namespace
 
-TByteView ScalarToImage(const TNetSvcCtx& svc, const TNetTypeAttribute& attribute, const uint8_t* slot,
-                        TBytes& scratch) {
+TByteView ScalarToImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, const uint8_t* slot, TBytes& scratch) {
     switch (attribute.Slot) {
         case TSlotKind::Number: return OCINumberBytes(slot);
         case TSlotKind::Date: {
@@ -422,6 +421,7 @@ TByteView ScalarToImage(const TNetSvcCtx& svc, const TNetTypeAttribute& attribut
             auto* stamp = TNetSlots::Object<TNetDateTimeDescriptor>(slot);
             if (!stamp || stamp->Value.IsEmpty()) return {};
             TByteView bytes = stamp->Value.Bytes();
+            if (!HasKnownZone(bytes)) svc.AskForRegions();
             constexpr int zonesAsTheyAreSince = 22;
             if (attribute.TypeCode == TypeTimeStampTZ && svc.TTCLevel < zonesAsTheyAreSince)
                 return Copy(scratch, TimeStampTZToLocal(bytes, svc.ConvertTimeZones));
@@ -437,7 +437,7 @@ TByteView ScalarToImage(const TNetSvcCtx& svc, const TNetTypeAttribute& attribut
     }
 }
 
-void ScalarFromImage(const TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteView bytes, uint8_t* slot) {
+void ScalarFromImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteView bytes, uint8_t* slot) {
     auto need = [&](bool fits) {
         if (!fits) RaiseFault(BadValue);
     };
@@ -480,6 +480,7 @@ void ScalarFromImage(const TNetSvcCtx& svc, const TNetTypeAttribute& attribute, 
         }
         case TSlotKind::DateTime: {
             need(bytes.size() >= 7 && bytes.size() <= 13);
+            if (!HasKnownZone(bytes)) svc.AskForRegions();
             auto& value = SlotObject<TNetDateTimeDescriptor>(slot, parent, attribute.DescriptorType()).Value;
             constexpr int fixedOffsetsUntil = 10;
             if (attribute.TypeCode == TypeTimeStampTZ)

@@ -9,9 +9,8 @@ class TNetSvcCtx;
 class TNetTypeAttribute;
 
 // The bytes of a plain value in a slot (see ObjectTypes.h), which may stand in `scratch`.
-TByteView ScalarToImage(const TNetSvcCtx& svc, const TNetTypeAttribute& attribute, const uint8_t* slot,
-                        TBytes& scratch);
+TByteView ScalarToImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, const uint8_t* slot, TBytes& scratch);
 // The way back. A value that doesn't fit its slot raises "Net error 17000".
-void ScalarFromImage(const TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteView bytes, uint8_t* slot);
+void ScalarFromImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteView bytes, uint8_t* slot);
 
 }  // namespace lumaris

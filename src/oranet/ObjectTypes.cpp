@@ -16,6 +16,7 @@
 #include "base/Text.h"
 #include "oranet/NetErrors.h"
 #include "oranet/ObjectInstances.h"
+#include "oranet/Queries.h"
 #include "oranet/Statement.h"
 #include "oravalues/CharLength.h"
 
@@ -27,53 +28,6 @@ namespace {
 
 constexpr int UnsupportedType = 3115, ObjectNotFound = 4043, NoRowFound = 1403;
 constexpr int DeepestNesting = 100;
-
-void Check(int32_t status, TNetErrorHandle* error) {
-    if (status == Error) throw EDBError(error ? error->ErrorCode : 0, error ? error->ErrorText : "");
-}
-
-// All rows of a query on the dictionary, whose texts are shorter than an identifier may be.
-std::vector<std::vector<std::string>> QueryNames(TNetSvcCtx& svc, TNetErrorHandle* error, std::string sql,
-                                                 const std::vector<TNetBuffers>& binds, size_t columns) {
-    constexpr uint32_t rows = 100;
-    const size_t width = size_t(svc.MaxIdentifierLength) + 1;
-    TNetStmt statement(svc.Env());
-    statement.SvcCtx = &svc;
-    Check(statement.Prepare(error, std::move(sql)), error);
-    for (size_t i = 0; i < binds.size(); ++i) Check(statement.BindByPos(error, uint32_t(i + 1), binds[i]), error);
-    uint32_t prefetch = rows + 1;
-    statement.SetAttribute(&prefetch, 0, AttrPrefetchRows, error);
-    Check(statement.Execute(error, 0), error);
-
-    TBytes texts(columns * rows * width);
-    std::vector<uint16_t> lengths(columns * rows);
-    std::vector<int16_t> indicators(columns * rows);
-    for (size_t i = 0; i < columns; ++i) {
-        TNetBuffers buffers{.DataType = TypeChar,
-                            .Value = &texts[i * width],
-                            .ValueSize = int32_t(width),
-                            .Indicators = reinterpret_cast<uint8_t*>(&indicators[i]),
-                            .Lengths = reinterpret_cast<uint8_t*>(&lengths[i])};
-        buffers.ValueSkip = uint32_t(columns * width);
-        buffers.IndicatorSkip = buffers.LengthSkip = uint32_t(2 * columns);
-        Check(statement.DefineByPos(error, uint32_t(i + 1), buffers), error);
-    }
-    std::vector<std::vector<std::string>> result;
-    for (int32_t status = Success; status == Success;) {
-        status = statement.Fetch(error, rows);
-        Check(status, error);
-        uint32_t total = 0;
-        statement.GetAttribute(&total, nullptr, AttrRowCount, error);
-        for (size_t row = 0; result.size() < total && row < rows; ++row) {
-            auto& texts_ = result.emplace_back(columns);
-            for (size_t i = 0; i < columns; ++i) {
-                size_t at = row * columns + i;
-                if (indicators[at] != -1) texts_[i] = AsText({&texts[at * width], lengths[at]});
-            }
-        }
-    }
-    return result;
-}
 
 TNetBuffers TextBind(const std::string& text) {
     TNetBuffers buffers{.DataType = TypeChar};
@@ -407,7 +361,7 @@ void TNetObjectType::ReadTypeShape(TNetSvcCtx& svc, TNetErrorHandle* error) {
     uint32_t position = 0;
     auto bind = [&](TNetBuffers buffers) {
         TNetParam* param = nullptr;
-        Check(statement.BindByPos(error, ++position, buffers, &param), error);
+        CheckNetStatus(statement.BindByPos(error, ++position, buffers, &param), error);
         return param;
     };
     auto out = [&](uint16_t type, void* value, int32_t size, int16_t& indicator) {
@@ -429,7 +383,7 @@ void TNetObjectType::ReadTypeShape(TNetSvcCtx& svc, TNetErrorHandle* error) {
         param->OutContext = &image;
         param->OutCallback = reinterpret_cast<void*>(&TImage::Take);
     }
-    Check(statement.Execute(error, 1), error);
+    CheckNetStatus(statement.Execute(error, 1), error);
     if (result != 0 || oidLength != Oid.size())
         throw EDBError(ObjectNotFound, Format("Object %s.%s does not exist.", Schema, Name));
     ParseShape(images[0].View(), svc.ServerCharsetId);
@@ -439,7 +393,7 @@ void TNetObjectType::ReadTypeShape(TNetSvcCtx& svc, TNetErrorHandle* error) {
 
 void TNetObjectType::ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error) {
     TNetBuffers oid{.DataType = TypeRaw, .Value = Oid.data(), .ValueSize = int32_t(Oid.size())};
-    auto rows = QueryNames(svc, error,
+    auto rows = QueryTexts(svc, error,
                            "SELECT OWNER, TYPE_NAME, SUPERTYPE_OWNER, SUPERTYPE_NAME FROM SYS.ALL_TYPES WHERE "
                            "TYPE_OID = :1",
                            {oid}, 4);
@@ -462,7 +416,7 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
         return attribute.Slot == TSlotKind::Instance || attribute.Slot == TSlotKind::Embedded;
     };
     if (TypeCode == CodeObject && !TopAttributes.empty()) {
-        auto rows = QueryNames(svc, error,
+        auto rows = QueryTexts(svc, error,
                                "SELECT ATTR_NAME, ATTR_TYPE_OWNER, ATTR_TYPE_NAME, CHARACTER_SET_NAME FROM "
                                "SYS.ALL_TYPE_ATTRS WHERE OWNER = :1 AND TYPE_NAME = :2 ORDER BY ATTR_NO",
                                {TextBind(Schema), TextBind(Name)}, 4);
@@ -474,7 +428,7 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
             if (attribute.TypeCode == TypeClob && rows[i][3] == "NCHAR_CS") attribute.CharsetForm = 2;
         }
     } else if (Element && isStructured(*Element)) {
-        auto rows = QueryNames(svc, error,
+        auto rows = QueryTexts(svc, error,
                                "SELECT ELEM_TYPE_OWNER, ELEM_TYPE_NAME FROM SYS.ALL_COLL_TYPES WHERE OWNER = :1 AND "
                                "TYPE_NAME = :2",
                                {TextBind(Schema), TextBind(Name)}, 2);

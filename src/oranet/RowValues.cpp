@@ -187,12 +187,22 @@ uint32_t StoreBoolean(const TDecoder& d, TByteView value, uint8_t* cell, int16_t
 
 // ---------------------------------------------------------------- dates and intervals
 
+// The server can tell which region a number means, but not before the reply has ended.
+void CheckRegion(const TDecoder& d, bool isKnown) {
+    if (!isKnown && !d.Svc->AskedForRegions()) throw EUnknownRegion();
+}
+
 // The time that a clock in the value's own zone, or in the session's, showed.
 TDateTimeBytes WallTime(const TDecoder& d, TByteView value) {
-    if (d.WireType == TypeTimeStampTZ) return TimeStampTZToLocalTimeStamp(value);
+    const bool hasZone = d.WireType == TypeTimeStampTZ;
+    const bool isKnown = hasZone ? HasKnownZone(value) : d.Svc->SessionZone.IsKnown();
+    CheckRegion(d, isKnown);
+    if (!isKnown) return UnknownLocalTime();
+    if (hasZone) return TimeStampTZToLocalTimeStamp(value);
     return AddZoneToDateTimeBytes(value, d.Svc->SessionZone, -d.Svc->DbTimeZoneOffset);
 }
 TDateTimeBytes ZonedTime(const TDecoder& d, TByteView value) {
+    CheckRegion(d, HasKnownZone(value));
     bool old = d.Svc->TTCLevel <= 10;
     return old || d.Svc->ConvertTimeZones ? TimeStampTZToUTC(value, old) : TDateTimeBytes(value);
 }

@@ -7,9 +7,11 @@
 #include "oranet/Ano.h"
 #include "oranet/Logon.h"
 #include "oranet/NetText.h"
+#include "oranet/Queries.h"
 #include "oranet/ServerAddress.h"
 #include "oranet/Statement.h"
 #include "oranet/SvcCtx.h"
+#include "oravalues/TimeZones.h"
 
 namespace lumaris {
 
@@ -78,7 +80,7 @@ int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, uint32_t, uint32_t mode) {
             int32_t status = Authenticate(error, who);
             if (!Succeeded(status)) return status;
             if (!ServerVersionNumber) AskVersion();  // the logon of old servers doesn't tell it
-            TNetErrorHandle setup(Env());  // `error` may hold what the server wants the user to know
+            TNetErrorHandle setup(Env());            // `error` may hold what the server wants the user to know
             RunSessionSetup(&setup);
             BeginSession();
             return status;
@@ -205,6 +207,29 @@ int32_t TNetSvcCtx::GetServerVersionNumber(TNetErrorHandle* error) {
     return ServerVersionNumber = number;
 }
 
+void TNetSvcCtx::AskForRegions() {
+    if (askedForRegions_ || !GetConnection().IsIdle()) return;
+    askedForRegions_ = true;
+    TNetErrorHandle error(Env());
+    try {
+        for (const auto& row : QueryTexts(*this, &error,
+                                          "SELECT DISTINCT tzname, DUMP(FROM_TZ(TIMESTAMP '2000-01-01 00:00:00', "
+                                          "tzname)) FROM v$timezone_names",
+                                          {}, 2)) {
+            // Typ=181 Len=13: 120,100,1,1,1,1,1,0,0,0,0,129,144
+            std::string_view dump = row[1];
+            size_t last = dump.rfind(','), before = last == dump.npos ? last : dump.rfind(',', last - 1);
+            int64_t byte11 = 0, byte12 = 0;
+            if (before == dump.npos || !TryToInt64(dump.substr(before + 1, last - before - 1), byte11) ||
+                !TryToInt64(dump.substr(last + 1), byte12))
+                continue;
+            if (byte11 & 0x80) LearnRegion(RegionNumber(uint8_t(byte11), uint8_t(byte12)), row[0]);
+        }
+    } catch (const EError&) {
+        // A server that refuses leaves its regions unknown.
+    }
+}
+
 int32_t TNetSvcCtx::Logoff(TNetErrorHandle*) {
     if (!LoggedOn) return oci::Error;
     for (auto& statement : LobStatements) statement.reset();
@@ -220,7 +245,7 @@ int32_t TNetSvcCtx::Logoff(TNetErrorHandle*) {
 
 void TNetSvcCtx::CloseConnection() {
     if (Connection.HasConnection()) GetConnection().Disconnect();
-    LoggedOn = false;
+    LoggedOn = askedForRegions_ = false;
     ForgetCursors();
     tempLobFrees_.clear();
     logon_.reset();

@@ -132,12 +132,12 @@ private:
     // StatementReplies.cpp
     int32_t ReadReply(TNetErrorHandle* error);
     void ReadMessages();
-    void RaiseValueError();
+    void EndValues();
     void ReadRowHeader();
     void ReadRow();
     void ReadSpecialValue(TColumn& column);
     void StoreRow(uint32_t position);
-    void StoreValue(TColumn& column, uint32_t position, TByteView value, int16_t indicator);
+    void StoreValue(const TValueDecoder& decoder, uint32_t position, TByteView value, int16_t indicator);
     void DeliverBufferedRows();
     void KeepValues();
     void ReadReturnParameters();
@@ -197,6 +197,14 @@ private:
     uint32_t fetchIndex_ = 0;        // next array position to be filled
     uint32_t bindIndex_ = 0;         // next array position to be sent
     std::exception_ptr valueError_;  // the first value that didn't fit its buffer
+
+    // Times in a region whose number the server is still to be asked for.
+    struct TWaitingTime {
+        TValueDecoder Decoder;
+        uint32_t Position;
+        TBytes Value;
+    };
+    std::vector<TWaitingTime> waitingTimes_;
 
     std::vector<TColumn> plan_;
     TBytes bitVector_;  // of the next row: a clear bit means the value of the row before

@@ -70,7 +70,12 @@ void TNetStmt::ReadMessages() {
 }
 
 // Called when a reply has been read to its end.
-void TNetStmt::RaiseValueError() {
+void TNetStmt::EndValues() {
+    if (!waitingTimes_.empty()) {
+        SvcCtx->AskForRegions();
+        for (const TWaitingTime& time : std::exchange(waitingTimes_, {}))
+            StoreValue(time.Decoder, time.Position, time.Value, 0);
+    }
     if (valueError_) std::rethrow_exception(std::exchange(valueError_, nullptr));
 }
 
@@ -175,21 +180,23 @@ void TNetStmt::ReadSpecialValue(TColumn& column) {
 
 void TNetStmt::StoreRow(uint32_t position) {
     for (TColumn& column : plan_)
-        if (column.Define) StoreValue(column, position, column.Value.Data, column.Value.Indicator);
+        if (column.Define) StoreValue(column.Decoder, position, column.Value.Data, column.Value.Indicator);
 }
 
-void TNetStmt::StoreValue(TColumn& column, uint32_t position, TByteView value, int16_t indicator) {
+void TNetStmt::StoreValue(const TValueDecoder& decoder, uint32_t position, TByteView value, int16_t indicator) {
     static constexpr uint8_t Nothing = 0;
     if (!value.data()) value = {&Nothing, 0};  // an empty value has an address too
-    const TNetParam& define = *column.Define;
+    const TNetParam& define = *decoder.Param;
     const TNetBuffers& buffers = define.Buffers;
     uint32_t length = 0;
-    const bool wantsNull = define.HasOutCallback() || column.Decoder.TakesNull;
-    if (column.Decoder.Function && (wantsNull || (indicator != -1 && buffers.Value))) {
+    const bool wantsNull = define.HasOutCallback() || decoder.TakesNull;
+    if (decoder.Function && (wantsNull || (indicator != -1 && buffers.Value))) {
         try {
-            column.Decoder.Row = position;
+            decoder.Row = position;
             uint8_t* cell = buffers.Value ? buffers.Value + size_t(position) * buffers.ValueSkip : nullptr;
-            length = column.Decoder.Function(column.Decoder, value, cell, indicator);
+            length = decoder.Function(decoder, value, cell, indicator);
+        } catch (const EUnknownRegion&) {
+            waitingTimes_.push_back({decoder, position, TBytes(value.begin(), value.end())});
         } catch (const EError&) {
             if (!valueError_) valueError_ = std::current_exception();  // the reply is read to its end first
         }
@@ -206,7 +213,7 @@ void TNetStmt::DeliverBufferedRows() {
         if (!column.Define) continue;
         for (uint32_t row = 0; row < count; ++row) {
             const TRowBuffer::TSlot& slot = rows_.Slot(row, i);
-            StoreValue(column, fetchIndex_ + row, rows_.Value(slot), slot.Indicator);
+            StoreValue(column.Decoder, fetchIndex_ + row, rows_.Value(slot), slot.Indicator);
         }
     }
     fetchIndex_ += count;
@@ -287,7 +294,7 @@ void TNetStmt::ReadOutBinds() {
             if (column.Value.Indicator == NoElement) continue;
             // More rows came back than the caller has cells for: they are dropped.
             if (position < end || !bind.Buffers.ValueSkip)
-                StoreValue(column, position++, column.Value.Data, column.Value.Indicator);
+                StoreValue(column.Decoder, position++, column.Value.Data, column.Value.Indicator);
         }
     }
     ++fetchIndex_;

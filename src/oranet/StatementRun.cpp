@@ -39,6 +39,7 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
     rows_.Clear();
     deferredStatus_ = Success;
     valueError_ = nullptr;
+    waitingTimes_.clear();
     needsDescribe_ = false;
     for (const auto& bind : binds_) CheckBindValues(*SvcCtx, *bind, rowOffset_, iterations_);
 
@@ -82,7 +83,7 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
         }
         status = ReadReply(error);
         if (result_.Cursor.Id > 0 && status != Error) result_.Cursor.Parsed = bindsUnchanged_ = true;
-        RaiseValueError();
+        EndValues();
     }
     if (bringsRows && (status == Success || status == NoData)) {
         Defer(error, status);
@@ -100,7 +101,7 @@ int32_t TNetStmt::RunSeparate(TNetErrorHandle* error, uint32_t options) {
     WriteExecute(result_.Cursor.Parsed ? options : options | OptParse, !result_.Cursor.Parsed, false, true);
     int32_t status = ReadReply(error);
     if (result_.Cursor.Id > 0 && status != Error) result_.Cursor.Parsed = true;
-    RaiseValueError();
+    EndValues();
     return status;
 }
 
@@ -191,6 +192,7 @@ int32_t TNetStmt::Fetch(TNetErrorHandle* error, uint32_t rows) {
         fetchRows_ = rows;
         fetchIndex_ = 0;
         valueError_ = nullptr;
+        waitingTimes_.clear();
         return FetchRows(error);
     });
     if (status != Success) state_ = StateEndOfFetch;
@@ -218,7 +220,7 @@ int32_t TNetStmt::FetchRows(TNetErrorHandle* error) {
     PlanColumns();
     DeliverBufferedRows();
     if (send) Defer(error, ReadReply(error));
-    RaiseValueError();
+    EndValues();
     if (rows_.Count()) return Success;
     if (send) return deferredStatus_;
     return deferredStatus_ == Error && fetchIndex_ == fetchRows_ ? Success : DeferredStatus(error);

@@ -148,6 +148,11 @@ public:
     int32_t ClientUtcOffset = 0;         // minutes, positive east of UTC
     TZone SessionZone{ClientUtcOffset};  // as the server reports it
 
+    // Asks the server, once in a session, for the numbers of all time-zone regions.
+    // REQUIRES: no call is under way; otherwise nothing happens.
+    void AskForRegions();
+    bool AskedForRegions() const { return askedForRegions_; }
+
     // The object types that this session has used; made on first use, forgotten at logoff.
     TNetTypeCache& Types();
 
@@ -182,6 +187,7 @@ private:
     std::vector<int32_t> sentCursorCloses_;  // written into request sentWith_
     std::vector<TBytes> sentTempLobFrees_;
     uint32_t sentWith_ = 0;
+    bool askedForRegions_ = false;
 };
 
 }  // namespace lumaris

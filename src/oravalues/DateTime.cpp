@@ -20,20 +20,18 @@ constexpr uint8_t RegionMark = 0x03;  // in byte 12
 
 [[noreturn]] void BadDate() { throw EConvertError("Invalid argument to date encode"); }
 [[noreturn]] void BadTime() { throw EConvertError("Invalid argument to time encode"); }
-[[noreturn]] void NoRegion() { throw EConvertError("ORA-01882: timezone region not found"); }
 
 bool HasZone(TByteView bytes) { return bytes.size() > 12; }
 bool InRegion(TByteView bytes) { return bytes[11] & 0x80; }
 bool IsLocal(TByteView bytes) { return InRegion(bytes) ? bytes[12] & 2 : bytes[11] & OffsetMark; }
-int RowOf(TByteView bytes) { return FindRegion(bytes[11], bytes[12]); }
+const TTimeZone* ZoneOf(TByteView bytes) { return FindRegion(RegionNumber(bytes[11], bytes[12])); }
 
 int64_t Seconds(const TDateTimeFields& fields) {
     return (DayNumber(fields.Year, fields.Month, fields.Day) - UnixDay) * SecondsPerDay + fields.Hour * 3600 +
            fields.Minute * 60 + fields.Second;
 }
 
-int OffsetInRegion(TByteView bytes, int row) {
-    auto& region = TimeZoneRegions()[size_t(row)];
+int OffsetInRegion(TByteView bytes, const TTimeZone& region) {
     int64_t moment = Seconds(GetDateTimeFields(bytes));
     return IsLocal(bytes) ? GetRegionOffsetOfLocal(region, moment) : GetRegionOffset(region, moment);
 }
@@ -53,7 +51,10 @@ void Shift(TDateTimeBytes& value, int minutes) {
 // The seven bytes, checked, in the fields of a record's timestamp.
 TSQLTimeStamp ReadDate(const uint8_t* date) {
     int year = date[0] * 100 + date[1] - 10100;
-    if (year < 1 || year > 9999 || date[3] < 1 || date[3] > DaysInMonth(year, date[2])) BadDate();
+    if (year < 1 || year > 9999 || date[3] < 1 || date[3] > DaysInMonth(year, date[2])) {
+        if (date[2] == UnknownRegionMonth) throw EUnknownRegion();
+        BadDate();
+    }
     if (uint8_t(date[4] - 1) > 23 || uint8_t(date[5] - 1) > 59 || uint8_t(date[6] - 1) > 59) BadTime();
     return {int16_t(year), date[2], date[3], uint16_t(date[4] - 1), uint16_t(date[5] - 1), uint16_t(date[6] - 1), 0};
 }
@@ -168,17 +169,28 @@ size_t DateTimeSignificantLength(TByteView bytes, int descriptorType) {
 int GetZoneOffset(TByteView bytes) {
     if (!HasZone(bytes)) return 0;
     if (!InRegion(bytes)) return ((bytes[11] & 0x3F) - 20) * 60 + bytes[12] - 60;
-    int row = RowOf(bytes);
-    if (row < 0) NoRegion();
-    return OffsetInRegion(bytes, row);
+    const TTimeZone* region = ZoneOf(bytes);
+    if (!region) throw EUnknownRegion();
+    return OffsetInRegion(bytes, *region);
 }
 
 TZone GetZoneInfo(TByteView value) {
     if (value.size() > 5) {
         if (!(value[2] & 0x80)) return {value[4] * 60 + value[5] - 3660, -1};
-        if (int row = FindRegion(value[2], value[3]); row >= 0) return {0, row};
+        return {0, RegionNumber(value[2], value[3])};
     }
     return {GetUtcOffsetMinutes(), -1};
+}
+
+bool TZone::IsKnown() const { return Region < 0 || FindRegion(Region); }
+
+bool HasKnownZone(TByteView bytes) { return !HasZone(bytes) || !InRegion(bytes) || ZoneOf(bytes); }
+
+TDateTimeBytes UnknownLocalTime() {
+    TDateTimeBytes time;
+    time.Length = 7;
+    time.Bytes[2] = UnknownRegionMonth;
+    return time;
 }
 
 TDateTimeBytes AddMinutesToDateTimeBytes(TByteView bytes, int minutes) {
@@ -190,8 +202,11 @@ TDateTimeBytes AddMinutesToDateTimeBytes(TByteView bytes, int minutes) {
 
 TDateTimeBytes AddZoneToDateTimeBytes(TByteView bytes, TZone zone, int minutes) {
     TDateTimeBytes utc = AddMinutesToDateTimeBytes(bytes, minutes);
-    if (zone.Region >= 0)
-        zone.Minutes = GetRegionOffset(TimeZoneRegions()[size_t(zone.Region)], Seconds(GetDateTimeFields(utc)));
+    if (zone.Region >= 0) {
+        const TTimeZone* region = FindRegion(zone.Region);
+        if (!region) throw EUnknownRegion();
+        zone.Minutes = GetRegionOffset(*region, Seconds(GetDateTimeFields(utc)));
+    }
     return AddMinutesToDateTimeBytes(utc, zone.Minutes);
 }
 
@@ -219,15 +234,16 @@ TDateTimeBytes TimeStampTZToUTC(TByteView bytes, bool fixedOffsetsOnly) {
         result.Bytes[11] &= uint8_t(~OffsetMark);
         return result;
     }
-    int row = RowOf(bytes);
-    if (row < 0) return result;
+    const TTimeZone* region = ZoneOf(bytes);
+    if (!region) return result;
     if (fixedOffsetsOnly) {
-        SetOffset(result, TimeZoneRegions()[size_t(row)].FixedMinutes);
+        constexpr int64_t newYear2017 = 1483228800;
+        SetOffset(result, GetRegionOffset(*region, newYear2017));
         return result;
     }
     // Unproven against a server: that a region's value without the mark holds UTC, as one
     // with an offset does.
-    int offset = OffsetInRegion(bytes, row);
+    int offset = OffsetInRegion(bytes, *region);
     if (IsLocal(bytes)) Shift(result, -offset);
     SetOffset(result, offset);
     return result;

@@ -15,12 +15,23 @@
 //   mark       bit 6 of byte 11                     bits 0 and 1 of byte 12
 //
 // A marked value holds local time in its zone instead of UTC.
+//
+// A local time that nobody can tell, because the number of its region isn't known, has the
+// month 255. Whoever reads it gets the error then.
 #pragma once
 
 #include "base/Bytes.h"
+#include "base/Errors.h"
 #include "base/TimeStamp.h"
 
 namespace lumaris {
+
+// ORA-01882. A session can ask its server for the region's name: see LearnRegion.
+class EUnknownRegion : public EOraError {
+public:
+    EUnknownRegion() : EOraError(1882, "ORA-01882: timezone region not found") {}
+};
+constexpr uint8_t UnknownRegionMonth = 255;
 
 // The bytes of a DATE or TIMESTAMP of any kind, by value.
 struct TDateTimeBytes {
@@ -77,14 +88,20 @@ enum TDateTimeType : int { dtTimeStamp = 68, dtTimeStampTZ = 69, dtTimeStampLTZ 
 // How much of a value needs sending: 13 bytes with a zone, 11 with nanoseconds, else 7.
 size_t DateTimeSignificantLength(TByteView bytes, int descriptorType);
 
-// --- Zones. Regions this system has no data for raise EConvertError "ORA-01882:
-// timezone region not found" when a local time is asked for.
+// --- Zones. Regions whose numbers aren't known raise EUnknownRegion when a local time is
+// asked for.
 
-// A fixed offset, or the row of a region (see TimeZones.h).
+// A fixed offset, or the number of a region (see TimeZones.h).
 struct TZone {
     int Minutes = 0;
     int Region = -1;
+
+    bool IsKnown() const;
 };
+// False for a 13-byte value in a region that isn't known.
+bool HasKnownZone(TByteView bytes);
+// The time that stands for its local time.
+TDateTimeBytes UnknownLocalTime();
 
 // The offset of a 13-byte value at its own time; 0 for a shorter one.
 int GetZoneOffset(TByteView bytes);

@@ -28,7 +28,12 @@ PyObject* NewBytes(const uint8_t* data, size_t size) {
     return PyBytes_FromStringAndSize(reinterpret_cast<const char*>(data), Py_ssize_t(size));
 }
 
+void CheckRegion(const TSQLTimeStamp& value) {
+    if (value.Month == UnknownRegionMonth) throw EUnknownRegion();
+}
+
 PyObject* NewDateTime(const TSQLTimeStamp& value) {
+    CheckRegion(value);
     return PyDateTimeAPI->DateTime_FromDateAndTime(value.Year, value.Month, value.Day, value.Hour, value.Minute,
                                                    value.Second, int(value.Fractions), Py_None,
                                                    PyDateTimeAPI->DateTimeType);
@@ -191,6 +196,7 @@ struct TRowReader::TReaders {
     static PyObject* Convert(const TColumn& column, const uint8_t* record) {
         // A length word stands in front of the value, as in a record.
         const TFieldDesc& field = *column.Field;
+        if (field.DataType == fdtSQLTimeStamp) CheckRegion(Load<TSQLTimeStamp>(field.Value(record)));
         uint16_t length = field.ValueLen(record);
         column.RecordSet->GetFieldData(field, field.Value(record), length, column.Converted.data() + 2, true);
         Store<uint16_t>(column.Converted.data(), length);

@@ -178,6 +178,34 @@ TEST_P(Direct, TimesAndIntervalsKeepTheirZones) {
     S.Api.OCIDescriptorFree(interval, oci::DescriptorIntervalDS);
 }
 
+// The server is asked for a region's number when a call has ended, whatever brought the value.
+TEST_P(Direct, RegionsAreLearntForEveryKindOfValue) {
+    constexpr const char* Moment = "timestamp '2024-07-01 12:30:00'";
+    const std::string kathmandu = std::string("from_tz(") + Moment + ", 'Asia/Kathmandu')";
+    TDirectStatement block(S, "begin :t := " + kathmandu + "; end;");
+    uint8_t time[11] = {};
+    uint16_t length = 0;
+    int16_t indicator = 0;
+    block.Bind("t", time, sizeof time, oci::TypeTimeStampBytes, &indicator, &length);
+    ASSERT_EQ(block.Execute(), 0) << S.ErrorText();
+    EXPECT_EQ(time[4] * 100 + time[5], 1331);
+
+    Run("create table z (t timestamp with time zone)");
+    for (const std::string& value : {kathmandu, std::string("from_tz(") + Moment + ", 'Nowhere/Strange')"}) {
+        // All bytes, with the region: they can go back as they are.
+        uint8_t zoned[13] = {};
+        TDirectStatement query(S, "select " + value + " from dual");
+        ASSERT_EQ(query.Execute(), 0) << S.ErrorText();
+        query.Define(1, zoned, sizeof zoned, oci::TypeTimeStampTZBytes);
+        ASSERT_GE(query.Fetch(), 0) << S.ErrorText();
+        EXPECT_TRUE(zoned[11] & 0x80);
+        TDirectStatement insert(S, "insert into z values (:t)");
+        insert.Bind("t", zoned, sizeof zoned, oci::TypeTimeStampTZBytes);
+        ASSERT_EQ(insert.Execute(), 0) << S.ErrorText();
+    }
+    EXPECT_EQ(Ask("select count(*) from z where t = " + kathmandu), "1");
+}
+
 TEST_P(Direct, NationalAndWideTextKeepTheirCharacters) {
     Run("create table n (a varchar2(20), b nvarchar2(20))");
     char16_t wide[] = u"caf\u00E9 \U0001F600", out[2][21] = {};

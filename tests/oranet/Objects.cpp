@@ -89,6 +89,27 @@ TEST_P(Objects, EveryKindOfAttributeSurvivesTheWayBack) {
     Free(instance);
 }
 
+TEST_P(Objects, TimesInARegionKeepTheirMoment) {
+    Run("create type event as object (moment timestamp with time zone)");
+    Run("create table events (e event)");
+    Run("insert into events values (event(from_tz(timestamp '2024-07-01 12:30:00', 'Asia/Yangon')))");
+    void* instance = Select("select e from events", Type("EVENT"));
+    std::string_view name = "MOMENT";
+    uint32_t length = uint32_t(name.size());
+    const void* names[] = {name.data()};
+    int16_t isNull = -1;
+    void* value = nullptr;
+    ASSERT_EQ(S.Api.OCIObjectGetAttr(S.Env, S.Err, instance, nullptr, nullptr, names, &length, 1, nullptr, 0, &isNull,
+                                     nullptr, &value, nullptr),
+              0);
+    int8_t hour = 0, minute = 0;
+    S.Api.OCIDateTimeGetTimeZoneOffset(S.Env, S.Err, Load<void*>(value), &hour, &minute);
+    EXPECT_EQ(hour * 100 + minute, 630);
+    Send("insert into events values (:1)", Type("EVENT"), instance);
+    Free(instance);
+    EXPECT_EQ(Ask("select count(*) from events where object_text(e) like '%2024-07-01 12:30:00+06:30%'"), "2");
+}
+
 TEST_P(Objects, StructuresInsideEachOtherAreReadAndCopied) {
     Run("insert into p values (1, person('Ann', addr('Main', 5, date '2024-01-02'), phones('1','2'), "
         "addrs(addr('Old',1,null),null), new_ref(person('Bob',null,null,null,null,null,null)), "

@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <random>
+#include <set>
 
 #include "PythonCases.h"
 #include "base/Text.h"
@@ -63,26 +64,31 @@ TEST(DateTime, AgreesWithPythonDates) {
 }
 
 TEST(DateTime, RegionsAgreeWithPythonZones) {
+    std::set<std::string> names;
     int count = 0;
     for (auto& row : PythonCases("date_cases.py")) {
         if (row[0] != "zone") continue;
         ++count;
-        int id = std::stoi(row[1]), offset = std::stoi(row[4]);
+        int id = std::stoi(row[1]), offset = std::stoi(row[5]);
+        if (!FindRegion(id)) LearnRegion(id, row[2]);
+        if (!FindRegion(id)) continue;  // younger than our data
+        names.insert(row[2]);
         auto byte11 = uint8_t(0x80 | id >> 6), byte12 = uint8_t(id << 2);
-        SCOPED_TRACE(row[1] + " " + row[2] + " " + row[3]);
-        TBytes utc = WithZone(FromHex(row[2]), byte11, byte12), local = WithZone(FromHex(row[3]), byte11, byte12 | 3);
+        SCOPED_TRACE(row[2] + " " + row[3] + " " + row[4]);
+        TBytes utc = WithZone(FromHex(row[3]), byte11, byte12), local = WithZone(FromHex(row[4]), byte11, byte12 | 3);
         ASSERT_EQ(GetZoneOffset(utc), offset);
         ASSERT_EQ(Hex(TimeStampTZToLocal(utc, true)), Hex(local));
         ASSERT_EQ(Hex(TimeStampTZToLocalTimeStamp(utc)), ToHex(local.data(), 7));
-        if (row[5] == "0") continue;
-        TBytes back = WithZone(FromHex(row[2]), uint8_t(offset / 60 + 20), uint8_t(offset % 60 + 60));
+        if (row[6] == "0") continue;
+        TBytes back = WithZone(FromHex(row[3]), uint8_t(offset / 60 + 20), uint8_t(offset % 60 + 60));
         ASSERT_EQ(Hex(TimeStampTZToUTC(local, false)), Hex(back));
     }
     EXPECT_GT(count, 5000);
+    EXPECT_GT(names.size(), 400u);
 }
 
 TEST(DateTime, ALeftOutHourCountsWithTheOffsetBeforeTheChange) {
-    auto& berlin = TimeZoneRegions()[size_t(FindRegion(0x80 | 383 >> 6, uint8_t(383 << 2)))];
+    auto& berlin = *FindRegion(383);
     EXPECT_EQ(GetRegionOffsetOfLocal(berlin, 1711852200), 60);  // 2024-03-31 02:30
     EXPECT_EQ(GetRegionOffset(berlin, INT64_MIN / 2), 53);      // local mean time
 }
@@ -110,7 +116,7 @@ TEST(DateTime, RefusesWhatIsNoDate) {
         for (uint8_t& byte : bytes) byte = uint8_t(random());
         try {
             OraDateToSQLTimeStampOffset(bytes);
-        } catch (const EConvertError&) {}
+        } catch (const EError&) {}
         TOCIDateTime value(dtTimeStampTZ);
         try {
             value.SetBytes(bytes);
@@ -118,7 +124,7 @@ TEST(DateTime, RefusesWhatIsNoDate) {
             value.SetTime(1, 2, 3, 4);
             AddZoneToDateTimeBytes(bytes, GetZoneInfo(bytes), 30);
             TimeStampTZToUTC(bytes, i & 1);
-        } catch (const EConvertError&) {}
+        } catch (const EError&) {}
     }
 }
 
@@ -138,7 +144,8 @@ TEST(DateTime, UnknownRegionsKeepTheirValueButTellNoLocalTime) {
     TBytes value = WithZone({120, 124, 7, 1, 13, 1, 1}, 0x9F, 0xF0);
     EXPECT_EQ(Hex(TimeStampTZToUTC(value, false)), Hex(value));
     EXPECT_EQ(Hex(TimeStampTZToLocal(value, false)), Hex(value));
-    EXPECT_EQ(ErrorOf([&] { OraDateToSQLTimeStamp(value); }), "ORA-01882: timezone region not found");
+    EXPECT_THROW(OraDateToSQLTimeStamp(value), EUnknownRegion);
+    EXPECT_THROW(OraDateToSQLTimeStamp(UnknownLocalTime()), EUnknownRegion);
 }
 
 TEST(DateTime, TheSessionZoneMovesLocalTimeStamps) {

@@ -345,4 +345,6 @@ class Definitions(Queries):
                 self.session.schema = value
             else:
                 self.session.nls[name] = value
+                if name == "TIME_ZONE":
+                    self.session.new_zone = self.session.zone()
         self.session.statements.clear()

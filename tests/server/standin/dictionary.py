@@ -4,7 +4,8 @@ A view is a function that gives rows; its columns stand in its declaration.
 Text columns are named plainly, others with their kind: "POSITION:number".
 """
 
-from . import values
+from . import values, zones
+from .errors import OraError
 from .objects import BUILT_IN
 from .sqltypes import DATE, NUMBER, RAW, Type, WIRE
 
@@ -213,6 +214,13 @@ def v_version(session):
       "MODULE STATUS")
 def v_session(session):
     return [(session.sid, 1, session.user, "AL32UTF8", session.client_identifier, session.module, "ACTIVE")]
+
+
+@view("V$TIMEZONE_NAMES", "TZNAME TZABBREV")
+def timezone_names(session):
+    if not session.tells_regions:
+        raise OraError(942)
+    return [(name, abbreviation) for name in sorted(zones.TOLD) for abbreviation in ("LMT", "STD")]
 
 
 @view("STANDIN", "ROUND_TRIPS:number SESSIONS:number INSERTED:number")

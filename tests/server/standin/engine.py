@@ -14,7 +14,7 @@ import sqlite3
 import tempfile
 import time
 
-from . import bench, dictionary, objects, values
+from . import bench, dictionary, objects, values, zones
 from .catalog import Catalog
 from .ddl import Definitions
 from .errors import OraError
@@ -77,9 +77,11 @@ class Engine(Routines):
         self.database, self.catalog, self.net, self.level, self.banner = database, database.catalog, net, level, banner
         self.user = self.schema = user.upper()
         self.encoding = encoding
+        self.tells_regions = True   # V$TIMEZONE_NAMES can be read
         self.surrogates = False     # texts travel as the character set UTF8 (871) has them
         self.sid = next(database.numbers)
         self.nls = dict(NLS)
+        self.new_zone = None    # the session's, when the client hasn't been told
         self.client_identifier = self.module = None
         self.current = {}       # sequence to its last value in this session
         self.failure = None     # the error behind one that SQLite reports
@@ -149,12 +151,7 @@ class Engine(Routines):
         return self.net.round_trips
 
     def zone(self):
-        sign, rest = self.nls["TIME_ZONE"][0], self.nls["TIME_ZONE"].lstrip("+-")
-        hours, _, minutes = rest.partition(":")
-        if not hours.isdigit():
-            return datetime.timezone.utc
-        offset = datetime.timedelta(hours=int(hours), minutes=int(minutes or 0))
-        return datetime.timezone(-offset if sign == "-" else offset)
+        return zones.zone(self.nls["TIME_ZONE"])
 
     # What rows are checked with
 

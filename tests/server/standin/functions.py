@@ -12,7 +12,7 @@ import os
 import re
 from decimal import Decimal
 
-from . import formats, values
+from . import formats, values, zones
 from .errors import OraError
 from .sqltypes import BFILE, BOOL, DATE, INTERVAL_DS, INTERVAL_YM, NUMBER, RAW, ROWID, TEXT, TIMESTAMP, TIMESTAMP_TZ, Type
 
@@ -407,6 +407,17 @@ def extract_ym(part, count):
 @function("text", "text", session=True)
 def tz_offset(session, name):
     return name if re.fullmatch(r"[+-]\d\d?:\d\d", name) else "+00:00"
+
+
+@function("timestamp_tz", "timestamp", "text")
+def from_tz(moment, zone):
+    return moment.replace(tzinfo=zones.zone(zone))
+
+
+@function("text", "timestamp_tz")
+def dump(moment):
+    image = values.timestamp_tz(moment)
+    return f"Typ=181 Len={len(image)}: {','.join(map(str, image))}"
 
 
 # Conversions with a format model; those without are in conversions.py

@@ -158,6 +158,11 @@ ROW_HEADER = b"\x06\x02" + integer(1) + integer(0) + integer(1) + integer(0) + b
 RETURN_PARAMETERS = b"\x08" + integer(2) + integer(0) * 2 + b"\0\0\0"
 
 
+def new_zone(value):
+    """Return parameters that tell the client the session's time zone."""
+    return Writer(b"\x08").u(0, 0, 1).lf(b"").lf(value).u(163, 0)
+
+
 def write_error(w: Writer, code=0, text="", rows=0, cursor=0, offset=0, command=0, warnings=0, rowid=None, batch=()):
     """The error block that ends most replies. `batch` holds (row, code, text)."""
     w.u1(4).u(rows, code, 0, 0, cursor, offset).u1(command, 0).u(0, 0).u1(0, warnings)

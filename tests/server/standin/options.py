@@ -18,6 +18,7 @@ class Options:
     expiring: bool = False
     charset: int = 873
     utf8_clobs: bool = False
+    secret_regions: bool = False
     services: str = "none"
     encryption: int = 0
     integrity: int = 0
@@ -48,6 +49,7 @@ HELP = {
     "expiring": "warn at logon that the password will expire",
     "charset": "character set of the database: 873 (AL32UTF8), 871 (UTF8) or 178 (WE8MSWIN1252)",
     "utf8_clobs": "send the characters of CLOBs as UTF-8; databases of today send UTF-16",
+    "secret_regions": "refuse the query that tells the numbers of time-zone regions",
     "services": "network services: none (the exchange without algorithms), off (no exchange), partial (some are not answered)",
     "encryption": "AES: 17 (256 bits), 16, 15; 0 is none",
     "integrity": "SHA-2: 5 (256 bits), 6, 4; 0 is none",

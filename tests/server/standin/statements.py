@@ -2,7 +2,7 @@
 
 import itertools
 
-from . import bench, describe, messages
+from . import bench, describe, messages, zones
 from .engine import Engine
 from .errors import OraError
 from .lexer import tokens
@@ -32,6 +32,7 @@ class Statements(LobCalls):
         self.engine = Engine(database, session.net, session.user, session.level, banner, not session.options.utf8_clobs,
                              "cp1252" if session.options.charset == 178 else "utf-8")
         self.engine.surrogates = session.surrogates
+        self.engine.tells_regions = not session.options.secret_regions
         self.cursors = {}
         self.numbers = itertools.count(1)
 
@@ -213,7 +214,8 @@ class Statements(LobCalls):
         if options & COMMIT:
             self.engine.commit()
         if mode == COMBINED:
-            reply += messages.RETURN_PARAMETERS
+            zone, self.engine.new_zone = self.engine.new_zone, None
+            reply += messages.new_zone(zones.announced(zone)) if zone else messages.RETURN_PARAMETERS
         code, text = (24381, "ORA-24381: error(s) in array DML\n") if result.batch else (0, "")
         write_error(reply, code, text, result.count, cursor.number, command=result.command, rowid=result.rowid,
                     batch=result.batch, warnings=0x21 if self.engine.has_compilation_errors else 0)

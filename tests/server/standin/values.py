@@ -15,6 +15,8 @@ import datetime
 import struct
 from decimal import Decimal
 
+from . import zones
+
 ZERO = b"\x80"
 
 
@@ -84,17 +86,14 @@ def moment(image):
 
 
 def timestamp_tz(moment):
-    """The TIMESTAMP WITH TIME ZONE image: the instant in UTC and the offset."""
+    """The TIMESTAMP WITH TIME ZONE image: the instant in UTC, and the offset or the region."""
     offset = int((moment.utcoffset() or datetime.timedelta()).total_seconds()) // 60
-    moment = moment.replace(tzinfo=None) - datetime.timedelta(minutes=offset)
-    hours, minutes = divmod(abs(offset), 60)
-    sign = -1 if offset < 0 else 1
-    return timestamp(moment) + bytes([20 + sign * hours, 60 + sign * minutes])
+    utc = moment.replace(tzinfo=None) - datetime.timedelta(minutes=offset)
+    return timestamp(utc) + zones.to_bytes(moment.tzinfo, offset)
 
 
 def moment_tz(image):
-    offset = datetime.timedelta(hours=image[11] - 20, minutes=image[12] - 60)
-    return (moment(image) + offset).replace(tzinfo=datetime.timezone(offset))
+    return moment(image).replace(tzinfo=datetime.timezone.utc).astimezone(zones.from_bytes(image[11:]))
 
 
 # INTERVAL DAY TO SECOND: days + 80000000 (4), hours + 60, minutes + 60, seconds + 60, nanoseconds + 80000000 (4)
