@@ -17,11 +17,6 @@ bool StandsInPlace(uint16_t code) {
            code == CodeFloat || code == CodeDouble;
 }
 
-// What the entry points take: where a number or date stands, or the handle of anything else.
-const void* RawValue(const TOraPlace& place) {
-    return StandsInPlace(place.Attribute->TypeCode) ? place.Slot : place.Handle();
-}
-
 }  // namespace
 
 void TOraAnyData::CheckKind(const TOraType& type) const {
@@ -134,6 +129,7 @@ void TOraAnyData::SetPlain(uint16_t typeCode, uint16_t dataType, F&& write) {
     place.SvcCtx = SvcCtx().get();
     place.Attribute = attribute.get();
     place.Slot = slot;
+    place.IsNull = false;
     auto free = [&](TOraPlace* p) {
         void* handle = StandsInPlace(typeCode) ? nullptr : p->Handle();
         if (handle && descriptor) API().OCIDescriptorFree(handle, descriptor);
@@ -141,7 +137,7 @@ void TOraAnyData::SetPlain(uint16_t typeCode, uint16_t dataType, F&& write) {
     };
     const std::unique_ptr<TOraPlace, decltype(free)> owner(&place, free);
     write(place);
-    Store(*attribute, RawValue(place));
+    Store(*attribute, place.RawValue());
     Forget();
     attribute->DataType = dataType;
     attribute_ = std::move(attribute);
@@ -224,7 +220,7 @@ void TOraAnyData::Assign(TOraObject& source) {
     if (value.IsNull && !other->HasContents()) return SetIsNull(true);
     auto attribute = std::make_unique<TOraAttribute>(*value.Attribute);
     if (value.IsNull) SetIsNull(true);
-    else Store(*attribute, RawValue(value));
+    else Store(*attribute, value.RawValue());
     Forget();
     attribute_ = std::move(attribute);
     CopyContents(*other);
@@ -237,7 +233,7 @@ void TOraAnyData::SendContents() {
     auto* lob = dynamic_cast<TPartLob*>(part);
     if (!lob) {
         Parts().Send();
-        return Store(*attribute_, RawValue(Value()));
+        return Store(*attribute_, Value().RawValue());
     }
     if (!lob->IsSetHere()) return;
     if (lob->IsNull()) return SetIsNull(true);

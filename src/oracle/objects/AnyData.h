@@ -26,6 +26,7 @@ public:
     int32_t GetAsInteger() const { return Value().AsInt32(); }
     int64_t GetAsLargeInt() const { return Value().AsInteger(); }
     std::string GetAsString() const { return Value().AsText(); }
+    std::u16string GetAsWideString() const { return Utf8ToUtf16(GetAsString()); }
     TDateTime GetAsDateTime() const { return Value().AsDateTime(); }
     TOCIDateTime GetAsTimeStamp() const { return Value().AsTimeStamp(); }
     TOCIInterval GetAsInterval() const { return Value().AsInterval(); }
@@ -40,6 +41,7 @@ public:
     void SetAsInteger(int32_t value);
     void SetAsLargeInt(int64_t value);
     void SetAsString(std::string_view value);
+    void SetAsWideString(std::u16string_view value) { SetAsString(Utf16ToUtf8(value)); }
     void SetAsDateTime(TDateTime value);
     void SetAsTimeStamp(const TOCIDateTime& value);
     void SetAsInterval(const TOCIInterval& value);

@@ -36,6 +36,11 @@ public:
     std::string GetItemAsString(int32_t index) const { return Item(index).AsText(); }
     TOCIDateTime GetItemAsTimeStamp(int32_t index) const { return Item(index).AsTimeStamp(); }
     TOCIInterval GetItemAsInterval(int32_t index) const { return Item(index).AsInterval(); }
+    std::u16string GetItemAsWideString(int32_t index) const { return Utf8ToUtf16(GetItemAsString(index)); }
+    // As the call interface has it: where a number or date stands, or a handle; null for NULL.
+    const void* GetItemOCIValue(int32_t index) const { return Item(index).RawValue(); }
+    void SetItemOCIValue(int32_t index, const void* value) { ItemToSet(index).SetRawValue(value); }
+    void SetItemAsWideString(int32_t index, std::u16string_view value) { SetItemAsString(index, Utf16ToUtf8(value)); }
     void SetItemAsFloat(int32_t index, double value) { ItemToSet(index).SetFloat(value); }
     void SetItemAsInteger(int32_t index, int32_t value) { ItemToSet(index).SetInteger(value); }
     void SetItemAsLargeInt(int32_t index, int64_t value) { ItemToSet(index).SetInteger(value); }

@@ -83,6 +83,13 @@ public:
     std::string GetAttrAsString(std::string_view path) const { return Attribute(path).AsText(!TrimFixedChar); }
     TOCIDateTime GetAttrAsTimeStamp(std::string_view path) const { return Attribute(path).AsTimeStamp(); }
     TOCIInterval GetAttrAsInterval(std::string_view path) const { return Attribute(path).AsInterval(); }
+    std::u16string GetAttrAsWideString(std::string_view path) const { return Utf8ToUtf16(GetAttrAsString(path)); }
+    // Numbers, dates and strings of the call interface, where they stand; null for NULL.
+    const void* GetAttrAsOCIValue(std::string_view path) const { return Attribute(path).RawValue(); }
+    void SetAttrAsOCIValue(std::string_view path, const void* value) { AttributeToSet(path).SetRawValue(value); }
+    void SetAttrAsWideString(std::string_view path, std::u16string_view value) {
+        SetAttrAsString(path, Utf16ToUtf8(value));
+    }
     void SetAttrAsFloat(std::string_view path, double value) { AttributeToSet(path).SetFloat(value); }
     void SetAttrAsInteger(std::string_view path, int32_t value) { AttributeToSet(path).SetInteger(value); }
     void SetAttrAsLargeInt(std::string_view path, int64_t value) { AttributeToSet(path).SetInteger(value); }

@@ -35,8 +35,9 @@ uint32_t DescriptorTypeOf(uint16_t dataType) {
     return IsLobType(dataType) ? uint32_t(oci::DescriptorLob) : 0;
 }
 
-void TOraPlace::Need(bool fits, const char* what) const {
-    if (!fits) throw EConvertError(Format("Cannot convert type to %s", what));
+// Attributes name the types of the call interface, elements their own.
+void TOraPlace::Need(bool fits, const char* attribute, const char* element) const {
+    if (!fits) throw EConvertError(Format("Cannot convert type to %s", Collection ? element : attribute));
 }
 
 void TOraPlace::NeedSlot() const {
@@ -53,10 +54,16 @@ void* TOraPlace::Descriptor() const {
     return Handle();
 }
 
+const void* TOraPlace::RawValue() const {
+    const bool standsHere = IsNumeric(Type()) || Type() == fdtDateTime;
+    if (IsNull) return nullptr;
+    return standsHere ? Slot : Handle();
+}
+
 // ---------------------------------------------------------------- reading
 
 double TOraPlace::AsFloat() const {
-    Need(IsNumeric(Type()) || IsNull, "Float");
+    Need(IsNumeric(Type()) || IsNull, "OCINumber", "Float");
     if (IsNull || !Slot) return 0;
     if (Attribute->SubDataType == fdtBinaryFloat) return Load<float>(Slot);
     if (Attribute->SubDataType == fdtBinaryDouble) return Load<double>(Slot);
@@ -64,7 +71,7 @@ double TOraPlace::AsFloat() const {
 }
 
 int64_t TOraPlace::AsInteger() const {
-    Need(IsNumeric(Type()) || IsNull, "Integer");
+    Need(IsNumeric(Type()) || IsNull, "OCINumber", "Integer");
     if (IsNull || !Slot) return 0;
     const uint16_t sub = Attribute->SubDataType;
     if (sub != fdtBinaryFloat && sub != fdtBinaryDouble) return TOCINumber::ToInt(OCINumberBytes(Slot));
@@ -81,7 +88,7 @@ int32_t TOraPlace::AsInt32() const {
 }
 
 TBcd TOraPlace::AsNumber() const {
-    Need(IsNumeric(Type()) || IsNull, "Number");
+    Need(IsNumeric(Type()) || IsNull, "OCINumber", "Float");
     if (IsNull || !Slot) return TBcd();
     const uint16_t sub = Attribute->SubDataType;
     if (sub == fdtBinaryFloat || sub == fdtBinaryDouble) return TOCINumber::ToBCD(TOCINumber::FromReal(AsFloat()));
@@ -99,7 +106,7 @@ TDateTime TOraPlace::AsDateTime() const {
         return ToDateTime(TSQLTimeStamp{int16_t(year), uint16_t(month), uint16_t(day), uint16_t(hour), uint16_t(minute),
                                         uint16_t(second), nanoseconds / 1000});
     }
-    Need(Type() == fdtDateTime, "DateTime");
+    Need(Type() == fdtDateTime, "OCIDate", "DateTime");
     TOCIDate date;
     std::memcpy(&date, Slot, DateSize);
     return ToDateTime(TSQLTimeStamp{date.Year, date.Month, date.Day, date.Hour, date.Minute, date.Second, 0});
@@ -107,7 +114,7 @@ TDateTime TOraPlace::AsDateTime() const {
 
 TBytes TOraPlace::AsBytes() const {
     if (IsNull || !Slot) return {};
-    Need(IsText(), "String");
+    Need(IsText(), "OCIString", "String");
     void* string = Handle();
     if (!string) return {};
     const uint8_t* bytes = static_cast<const uint8_t*>(SvcCtx->API.OCIStringPtr(SvcCtx->EnvHandle(), string));
@@ -138,7 +145,7 @@ std::string TOraPlace::AsText(bool fillFixed) const {
 
 TOCIDateTime TOraPlace::AsTimeStamp() const {
     const uint16_t type = Type();
-    Need((type >= fdtTimeStamp && type <= fdtTimeStampLTZ) || IsNull, "TimeStamp");
+    Need((type >= fdtTimeStamp && type <= fdtTimeStampLTZ) || IsNull, "TimeStamp", "OraTimeStamp");
     const bool hasZone = type == fdtTimeStampTZ;
     TOCIDateTime value(hasZone ? dtTimeStampTZ : type == fdtTimeStampLTZ ? dtTimeStampLTZ : dtTimeStamp);
     void* descriptor = IsNull ? nullptr : Handle();
@@ -163,7 +170,7 @@ TOCIDateTime TOraPlace::AsTimeStamp() const {
 
 TOCIInterval TOraPlace::AsInterval() const {
     const bool months = Type() == fdtIntervalYM;
-    Need(months || Type() == fdtIntervalDS || IsNull, "Interval");
+    Need(months || Type() == fdtIntervalDS || IsNull, "Interval", "OraInterval");
     TOCIInterval value(months ? itYearToMonth : itDayToSecond);
     void* descriptor = IsNull ? nullptr : Handle();
     if (!descriptor) return value;
@@ -201,19 +208,21 @@ TVariant TOraPlace::AsVariant() const {
 
 // ---------------------------------------------------------------- writing
 
+void TOraPlace::AssignElement(const void* value, bool isNull) const {
+    const int16_t indicator = isNull ? -1 : 0;
+    SvcCtx->Check(SvcCtx->API.OCICollAssignElem(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), Index, value, &indicator,
+                                                Collection));
+}
+
 // A client library has elements assigned; the slot of a direct one is the element.
-void TOraPlace::Finish() const {
-    SetNull(false);
-    if (!Collection || IsDirect(*SvcCtx)) return;
-    const int16_t notNull = 0;
-    const bool isPlain = IsNumeric(Type()) || Type() == fdtDateTime;
-    SvcCtx->Check(SvcCtx->API.OCICollAssignElem(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), Index,
-                                                isPlain ? Slot : Handle(), &notNull, Collection));
+void TOraPlace::Finish(bool isNull) const {
+    SetNull(isNull);
+    if (Collection && !IsDirect(*SvcCtx)) AssignElement(RawValue(), isNull);
 }
 
 template <class TWrite>
 void TOraPlace::WriteNumber(double value, TWrite write) const {
-    Need(IsNumeric(Type()), "Number");
+    Need(IsNumeric(Type()), "OCINumber", "Float");
     NeedSlot();
     if (Attribute->SubDataType == fdtBinaryFloat) Store<float>(Slot, float(value));
     else if (Attribute->SubDataType == fdtBinaryDouble) Store<double>(Slot, value);
@@ -233,7 +242,7 @@ void TOraPlace::SetNumber(const TBcd& value) const {
 }
 
 void TOraPlace::SetDateTime(TDateTime value) const {
-    Need(Type() == fdtDateTime, "DateTime");
+    Need(Type() == fdtDateTime, "OCIDate", "DateTime");
     NeedSlot();
     const TSQLTimeStamp stamp = ToSQLTimeStamp(value);
     const TOCIDate date{stamp.Year,          uint8_t(stamp.Month),  uint8_t(stamp.Day),
@@ -243,13 +252,13 @@ void TOraPlace::SetDateTime(TDateTime value) const {
 }
 
 void TOraPlace::AssignString(TByteView bytes) const {
-    Need(IsText(), "String");
+    Need(IsText(), "OCIString", "String");
     NeedSlot();
     void* string = Handle();
     SvcCtx->Check(SvcCtx->API.OCIStringAssignText(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), bytes.data(),
                                                   uint32_t(bytes.size()), &string));
     Store<void*>(Slot, string);
-    Finish();
+    Finish(bytes.empty());  // as the server will see it
 }
 
 void TOraPlace::SetBytes(TByteView value) const { AssignString(value); }
@@ -260,14 +269,14 @@ void TOraPlace::SetText(std::string_view value) const {
         interval.FromText(value);
         return SetInterval(interval);
     }
-    Need(IsText(), "String");
+    Need(IsText(), "OCIString", "String");
     if (IsRaw()) { return AssignString(HexToBytes(value)); }
     TOCIText text(value, SvcCtx->Environment->Unicode);
     AssignString({static_cast<const uint8_t*>(text.Data()), text.Size()});
 }
 
 void TOraPlace::SetTimeStamp(const TOCIDateTime& value) const {
-    Need(Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ, "TimeStamp");
+    Need(Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ, "TimeStamp", "OraTimeStamp");
     NeedSlot();
     int year, month, day, hour, minute, second;
     uint32_t nanoseconds;
@@ -288,7 +297,7 @@ void TOraPlace::SetTimeStamp(const TOCIDateTime& value) const {
 
 void TOraPlace::SetInterval(const TOCIInterval& value) const {
     const bool months = Type() == fdtIntervalYM;
-    Need(months || Type() == fdtIntervalDS, "Interval");
+    Need(months || Type() == fdtIntervalDS, "Interval", "OraInterval");
     NeedSlot();
     const TOciTable& api = SvcCtx->API;
     void *env = SvcCtx->EnvHandle(), *err = SvcCtx->ErrorHandle();
@@ -309,6 +318,19 @@ void TOraPlace::SetLocator(void* locator) const {
     void* own = Descriptor();
     SvcCtx->Check(SvcCtx->API.OCILobAssign(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), locator, &own));
     Finish();
+}
+
+void TOraPlace::SetRawValue(const void* value) const {
+    NeedSlot();
+    if (IsStructuredType(Type())) {
+        if (!Collection) throw EConvertError("Cannot convert type");
+        return AssignElement(value, false);
+    }
+    TOraPlace source = *this;
+    const bool standsHere = IsNumeric(Type()) || Type() == fdtDateTime;
+    source.Slot = static_cast<uint8_t*>(const_cast<void*>(standsHere ? value : &value));
+    source.IsNull = source.IsEmbedded = false;
+    CopyFrom(source);
 }
 
 void TOraPlace::CopyFrom(const TOraPlace& source) const {

@@ -44,6 +44,8 @@ struct TOraPlace {
 
     void* Handle() const { return Slot && !IsEmbedded ? Load<void*>(Slot) : nullptr; }
     void SetNull(bool isNull) const;
+    // As the call interface takes it: the address of a number or date, or the handle of anything else.
+    const void* RawValue() const;
 
     double AsFloat() const;
     int64_t AsInteger() const;  // toward zero; ORA-01455 when it doesn't fit
@@ -57,7 +59,7 @@ struct TOraPlace {
     // By the kind of the value; structured values and LOBs raise EConvertError.
     TVariant AsVariant() const;
 
-    // These make the value not null.
+    // These make the value not null, but for an empty text.
     void SetFloat(double value) const;
     void SetInteger(int64_t value) const;
     void SetNumber(const TBcd& value) const;
@@ -68,6 +70,7 @@ struct TOraPlace {
     void SetInterval(const TOCIInterval& value) const;
     // Takes the locator of a LOB or file, which stays its owner's.
     void SetLocator(void* locator) const;
+    void SetRawValue(const void* value) const;  // takes a copy; see CopyFrom
     // REQUIRES: a source of the same kind that isn't null, and has no structure.
     void CopyFrom(const TOraPlace& source) const;
 
@@ -79,12 +82,13 @@ private:
     void* Descriptor() const;  // of a date-time or interval, or of a LOB; made when it is missing
     uint16_t Type() const { return Attribute ? Attribute->DataType : uint16_t(fdtUnknown); }
     bool IsText() const { return Type() == fdtString || Type() == fdtWideString; }
-    void Need(bool fits, const char* what) const;
+    void Need(bool fits, const char* attribute, const char* element) const;
     void NeedSlot() const;
     template <class TWrite>
     void WriteNumber(double value, TWrite write) const;
     void AssignString(TByteView bytes) const;
-    void Finish() const;  // of every setter
+    void AssignElement(const void* value, bool isNull) const;
+    void Finish(bool isNull = false) const;  // of every setter
 };
 
 // Adds null elements until there are `count`.

@@ -9,6 +9,7 @@
 #include "base/Text.h"
 #include "oracle/objects/AnyData.h"
 #include "oracle/objects/Collection.h"
+#include "oracle/objects/Xml.h"
 
 namespace lumaris {
 namespace {
@@ -264,11 +265,14 @@ struct TLibrary {
             static_cast<std::string*>(lob)->assign(static_cast<char*>(buffer), size);
             return oci::Success;
         };
-        auto home = std::make_shared<TOracleHome>("memory", t, version);
+        auto home = TOracleHomes::Instance().AddHome(std::make_shared<TOracleHome>("memory", t, version));
         SvcCtx = std::make_shared<TOCISvcCtx>(home->GetEnvironment(false), false, false);
         SvcCtx->AllocHandle();
     }
-    ~TLibrary() { TOraType::ClearTypes(*SvcCtx, false); }
+    ~TLibrary() {
+        TOraType::ClearTypes(*SvcCtx, false);
+        TOracleHomes::Instance().ReleaseAll();
+    }
 };
 
 TEST(ObjectsOfClients, AreStructures) {
@@ -335,6 +339,19 @@ TEST(ObjectsOfClients, OfRelease8AreAskedForWhatTheyKnow) {
         TOraType::Get(library.SvcCtx, "item");
         ADD_FAILURE();
     } catch (const EError& e) { EXPECT_STREQ(e.what(), "Data type is not supported"); }
+}
+
+TEST(ObjectsOfClients, SearchDocumentsWhereTheyCan) {
+    for (auto [version, message] : {std::pair(9201, "Function not supported"),
+                                    {10102, "Function not supported"},
+                                    {10101, "Type of object must be XML"}}) {
+        TLibrary library{uint16_t(version)};
+        auto document = MakeRef<TOraXML>(library.SvcCtx, TOraType::Get(library.SvcCtx, "tag"));
+        try {
+            document->Exists("/a");
+            ADD_FAILURE();
+        } catch (const EError& e) { EXPECT_STREQ(e.what(), message) << version; }
+    }
 }
 
 }  // namespace

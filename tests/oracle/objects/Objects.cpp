@@ -1,4 +1,6 @@
 // Structured values as C++ programs use them.
+#include <sstream>
+
 #include "Session.h"
 
 namespace lumaris {
@@ -96,7 +98,13 @@ TEST_P(OraObjects, StructuresAreReachedByPath) {
     EXPECT_THROW(v.GetAttrAsString("nobody"), EError);
     EXPECT_THROW(v.GetAttrAsString("tel[x]"), EError);
     EXPECT_THROW(v.GetAttrAsArray("home"), EConvertError);
-    EXPECT_THROW(v.GetAttrAsFloat("name"), EConvertError);
+    try {
+        v.GetAttrAsFloat("name");
+        ADD_FAILURE();
+    } catch (const EConvertError& e) { EXPECT_STREQ(e.what(), "Cannot convert type to OCINumber"); }
+    v.SetAttrAsString("tel[0]", "");
+    EXPECT_TRUE(v.GetAttrIsNull("tel[0]"));  // as everywhere in this database
+    v.SetAttrAsString("tel[0]", "1");
 
     v.SetAttrAsString("home.street", "New");
     v.SetAttrAsString("tel[2]", "3");
@@ -260,8 +268,28 @@ TEST_P(OraObjects, CollectionsTakeElementsOfEveryKind) {
     addresses->SetItemIsNull(0, true);
     addresses->SetItem(2, addresses->GetItemAsObject(1));
     EXPECT_EQ(addresses->GetItemAsObject(2).GetAttrAsString("street"), "Main");
+    addresses->SetItemOCIValue(0, addresses->GetItemOCIValue(2));
+    EXPECT_EQ(addresses->GetAttrAsString("[0].street"), "Main");
+    numbers->SetItemOCIValue(0, numbers->GetItemOCIValue(2));
+    EXPECT_EQ(numbers->GetItemAsFloat(0), 7.5);
     addresses->Clear();
     EXPECT_EQ(addresses->GetSize(), 0);
+
+    // What was set in an element goes where the element goes.
+    Run("create type texts as table of clob");
+    auto texts = make("texts");
+    for (int i = 0; i < 3; ++i) texts->GetItemAsLob(i).SetAsString(std::to_string(i));
+    auto& last = texts->GetItemAsLob(2);
+    texts->DeleteItem(0);
+    EXPECT_EQ(&texts->GetItemAsLob(1), &last);
+    auto lob = MakeRef<TOraLob>(Connection.SvcCtx(), ltClob, GetParam().Unicode);
+    lob->CreateTemporary();
+    lob->SetAsString("server");
+    lob->WriteLob();
+    texts->SetItemAsLob(2, *lob);
+    Run("create table x(v texts)");
+    Send("insert into x values (:v)", *texts);
+    EXPECT_EQ(Ask("select object_text(v) from x"), "TEXTS('1', '2', 'server')");
 
     auto phones = MakeRef<TOraNestTable>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "phones"));
     EXPECT_THROW(phones->GetSize(), EError);  // a VARRAY is no table
@@ -282,6 +310,11 @@ TEST_P(OraObjects, DocumentsOfAnyLengthTravelAsText) {
         EXPECT_EQ(back.GetIsNull(), length == 0);
         EXPECT_EQ(back.GetAsString(), text);
     }
+    std::stringstream stream("<stream/>");
+    document->LoadFromStream(stream);
+    stream.str("");
+    document->SaveToStream(stream);
+    EXPECT_EQ(stream.str(), "<stream/>");
     document->SetAsString("no document");
     EXPECT_THROW(Send("insert into x values (1, :v)", *document), EOraError);
     document->SetAsString("<a/>");
@@ -356,6 +389,19 @@ TEST_P(OraObjects, AnyDataTakesValuesOfEveryKind) {
     EXPECT_EQ(Ask("select object_text(v) from a"), "ANYDATA(ADDR('Main', 4, NULL))");
     any->SetIsNull(true);
     EXPECT_TRUE(any->GetIsNull());
+
+    any->SetAsInteger(7);
+    EXPECT_EQ(any->GetValueType(), fdtInt32);
+    EXPECT_EQ(any->GetAsInteger(), 7);
+    any->SetValueType(fdtOraClob);
+    EXPECT_TRUE(any->GetIsNull());
+    any->GetAsOraLob().SetAsString("large");
+    EXPECT_FALSE(any->GetIsNull());
+    expect("ANYDATA('large')");
+    EXPECT_EQ(any->GetAsOraLob().GetAsString(), "large");
+    any->PrepareValue(fdtObject, "addr");
+    any->GetAsOraObject().SetAttrAsString("street", "Hill");
+    expect("ANYDATA(ADDR('Hill', NULL, NULL))");
 }
 
 TEST_P(OraObjects, AnyDataIsCopiedWithWhatItHolds) {
