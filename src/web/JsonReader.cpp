@@ -292,6 +292,16 @@ std::string TJSONTextReader::ReadJavaCode(TQVJSONTag, bool& hasScope) {
     return code;
 }
 
+void TJSONTextReader::SkipValue() {
+    for (int depth = 0; Next() != lcEnd;) {
+        const TQVJSONTag tag = code_ == lcSymbol ? TagOfSymbol(lexem_[0]) : jtNone;
+        const bool isEnd = tag == jtObjectEnd || tag == jtArrayEnd;
+        if (depth == 0 && (isEnd || tag == jtComma)) return Back();  // the object's own
+        if (tag == jtObject || tag == jtArray) ++depth;
+        if (isEnd && --depth == 0) return;
+    }
+}
+
 void TJSONTextReader::ReadScopeEnd() { Expect(lcSymbol, "}", "Invalid JavaScript"); }
 
 TQVJSONTag TJSONBinaryReader::ReadTag() {

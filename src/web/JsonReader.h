@@ -91,6 +91,10 @@ public:
     std::string ReadJavaCode(TQVJSONTag tag, bool& hasScope) override;
     void ReadScopeEnd() override;
 
+    // Passes over the value of the member whose name and separator were read, whatever it holds.
+    void SkipValue();
+    bool EndOfText() const { return code_ == lcEnd; }
+
 private:
     int Next();
     void Back() { back_ = true; }  // the last lexem comes again

@@ -1,5 +1,8 @@
 #include "web/SignalRProtocol.h"
 
+#include <algorithm>
+#include <initializer_list>
+#include <map>
 #include <typeinfo>
 
 #include "base/Text.h"
@@ -39,25 +42,43 @@ bool TakeRecord(THxReadOnlySequence& input, std::string& record) {
     return true;
 }
 
-// The members of a record, with the errors that readers of it expect.
+// The members of a record that its readers know, with the errors that they expect. Others are
+// passed over unread.
 class TRecord {
 public:
-    explicit TRecord(std::string_view text) : root_(TJSONDeserializer::FromText(text)) {
-        if (!root_) throw InvalidDataException("Unexpected end when reading JSON");
-        if (root_->Tag() != jtObject) {
+    // `unexpected` is the error for what is no member: the token and the text fill it. Without
+    // one such tokens are passed over.
+    TRecord(std::string_view text, std::initializer_list<std::string_view> names, std::string_view unexpected = {}) {
+        constexpr auto noMore = "Unexpected end when reading JSON";
+        TJSONTextReader reader(text);
+        TQVJSONTag tag = reader.ReadTag();
+        if (tag == jtNone) throw InvalidDataException(noMore);
+        if (tag != jtObject) {
             throw InvalidDataException(
-                Format("Unexpected JSON token type '%s'. Expected a JSON Object", TokenName(root_->Tag())));
+                Format("Unexpected JSON token type '%s'. Expected a JSON Object", TokenName(tag)));
+        }
+        while ((tag = reader.ReadTag()) != jtObjectEnd) {
+            if (reader.EndOfText()) throw JSONException(noMore);
+            if (tag == jtString) {
+                std::string name = reader.ReadName();
+                if (!reader.ReadNameSeparator()) throw JSONException("Invalid value separator");
+                if (std::ranges::find(names, name) == names.end()) {
+                    reader.SkipValue();
+                } else if (!(members_[name] = TJSONDeserializer::FromReader(reader))) {
+                    throw JSONException(noMore);
+                }
+            } else if (tag != jtComma && !unexpected.empty()) {
+                throw InvalidDataException(Format(unexpected, TokenName(tag), text));
+            } else if (tag == jtNumber || tag == jtBoolean) {
+                reader.ReadString();  // their tag alone takes nothing
+            }
         }
     }
 
     // The last member of this name; the case of letters counts. Null without one.
     const TQVJSONValue* Find(std::string_view name) const {
-        auto& object = static_cast<const TQVJSONObject&>(*root_);
-        const TQVJSONValue* found = nullptr;
-        for (size_t i = 0; i < object.Count(); ++i) {
-            if (object[i].Name == name) found = &object[i].Value();
-        }
-        return found;
+        auto found = members_.find(name);
+        return found == members_.end() ? nullptr : &*found->second;
     }
     template <class T>
     const T* Find(std::string_view name, TQVJSONTag tag) const {
@@ -79,7 +100,7 @@ public:
     }
 
 private:
-    TJSONValueRef root_;
+    std::map<std::string, TJSONValueRef, std::less<>> members_;
 };
 
 // A JSON object with its separators.
@@ -135,7 +156,8 @@ bool THxHandshakeProtocol::TryParseRequestMessage(THxReadOnlySequence& input,
                                                   std::unique_ptr<THxHandshakeRequestMessage>& request) {
     std::string text;
     if (!TakeRecord(input, text)) return false;
-    TRecord record(text);
+    TRecord record(text, {"protocol", "version"},
+                   "Unexpected token '%s' when reading handshake request JSON. Message content: %s");
     std::string protocol = record.Text("protocol");
     int32_t version = record.Integer("version", -1);
     const char* missing = protocol.empty() ? "protocol" : version == -1 ? "version" : nullptr;
@@ -149,7 +171,8 @@ bool THxHandshakeProtocol::TryParseResponseMessage(THxReadOnlySequence& input,
                                                    std::unique_ptr<THxHandshakeResponseMessage>& response) {
     std::string text;
     if (!TakeRecord(input, text)) return false;
-    TRecord record(text);
+    TRecord record(text, {"type", "error", "minorVersion"},
+                   "Unexpected token '%s' when reading handshake response JSON");
     if (record.Find("type")) throw InvalidDataException("Expected a handshake response from the server");
     response = std::make_unique<THxHandshakeResponseMessage>(record.Integer("minorVersion", 0), record.Text("error"));
     return true;
@@ -309,7 +332,9 @@ bool THxJsonHubProtocol::TryParseMessage(THxReadOnlySequence& input, IHxInvocati
     std::string text;
     if (!TakeRecord(input, text)) return false;
     try {
-        message = ReadMessage(TRecord(text), binder);
+        message = ReadMessage(TRecord(text, {"type", "invocationId", "target", "error", "streamIds", "result", "item",
+                                             "arguments", "headers"}),
+                              binder);
     } catch (const JSONException& error) {
         throw InvalidDataException(Format("Error reading JSON: \r\n%s", error.what()));
     }

@@ -29,13 +29,12 @@ THxWebSocketClient::THxWebSocketClient(std::string requestUri) { settings_.Reque
 THxWebSocketClient::~THxWebSocketClient() {
     TGuard guard(lock_);
     std::shared_ptr<TWatcher> watcher = std::move(watcher_);
-    if (watcher) watcher->Ended = true;
     state_ = sClosed;
     changed_.notify_all();
     guard.unlock();
     if (watcher) {
-        watcher->Token.Cancel();
-        watcher->Thread.join();
+        watcher->Terminate();
+        watcher->Join();
     }
     CloseConnection();
     RemoveAsyncEvents(this);
@@ -57,6 +56,7 @@ void THxWebSocketClient::SetSettings(THxWebSocketSettings settings) {
     settings_ = std::move(settings);
     TConnection connection = connection_;
     int timeout = std::max(settings_.Options.ReadWriteTimeout, 0);
+    if (watcher_) watcher_->Wake();
     guard.unlock();
     if (connection) connection->SetTimeout(timeout);
 }
@@ -95,7 +95,7 @@ void THxWebSocketClient::ReportError(std::exception_ptr error) {
 }
 
 void THxWebSocketClient::Connect(THxCancellationToken* token) {
-    if (auto ended = TakeEndedWatcher()) ended->Thread.join();
+    JoinEndedWatcher();
     std::unique_lock connecting(connectLock_);
     if (token) token->ThrowIfCancellationRequested();
     TGuard guard(lock_);
@@ -110,13 +110,12 @@ void THxWebSocketClient::Connect(THxCancellationToken* token) {
     const THxWebSocketSettings settings = settings_;
     connection_ = nullptr;
     pendingError_ = nullptr;
-    givenUp_ = isLost_ = false;
+    givenUp_ = false;
     closeCode_ = 0;
     closeDescription_ = subProtocol_ = extensions_ = "";
     responseHeaders_.Clear();
     queue_.clear();
     guard.unlock();
-    reader_.Clear();
     {
         std::lock_guard sending(sendLock_);
         messageComplete_ = true;
@@ -136,27 +135,29 @@ void THxWebSocketClient::Connect(THxCancellationToken* token) {
     guard.lock();
     connection_ = connection;
     state_ = sOpen;
-    if (!watcher_ && (settings.HeartBeat.Enabled || settings.WatchDog.Enabled)) {
-        watcher_ = std::make_shared<TWatcher>();
-        watcher_->Thread = std::thread([this, watcher = watcher_.get()] { Watch(*watcher); });
-    }
+    isLost_ = false;
+    if (watcher_) watcher_->Wake();
+    else if (settings.HeartBeat.Enabled || settings.WatchDog.Enabled)
+        watcher_ = std::make_shared<TWatcher>(static_cast<TWatchedConnection&>(*this));
     changed_.notify_all();
     guard.unlock();
+    // An event may call Connect from here on.
+    connecting.unlock();
 
     // Frames may have come together with the answer, where no further arrival tells of them.
-    HandleReceive(connection);
+    auto reception = std::make_shared<TReception>();
+    HandleReceive(connection, *reception);
     if (connection->IsOpen()) {
-        connection->SetOnAsyncReceive([this, weak = std::weak_ptr(connection)] {
+        connection->SetOnAsyncReceive([this, weak = std::weak_ptr(connection), reception] {
             TConnection connection = weak.lock();
             if (!connection) return;
-            HandleReceive(connection);
+            HandleReceive(connection, *reception);
             // An event may have connected anew. A connection can't be destroyed on its own thread.
             std::lock_guard guard(lock_);
             if (connection != connection_)
                 PostAsyncEvent(nullptr, 0, [connection = std::move(connection)] { connection->Close(); });
         });
     }
-    connecting.unlock();
     if (AfterConnect) AfterConnect();
 }
 
@@ -238,7 +239,8 @@ void THxWebSocketClient::Close(THxWebSocketCloseStatus status, std::string_view 
     int timeout = TimeoutMilliseconds();
     TGuard guard(lock_);
     TConnection connection = connection_;
-    guard.unlock();
+    if (state_ != sOpen) EndWatcher(guard);  // which may be about to connect again
+    else guard.unlock();
     if (!connection) throw WebSocketException(WhenClosed);
     struct TCloser {
         TConnection& Connection;
@@ -256,10 +258,9 @@ void THxWebSocketClient::Close(THxWebSocketCloseStatus status, std::string_view 
 void THxWebSocketClient::Abort() {
     TGuard guard(lock_);
     TConnection connection = connection_;
-    if (!connection) return;
-    state_ = sAborted;
+    if (connection) state_ = sAborted;
     EndWatcher(guard);
-    connection->Close();
+    if (connection) connection->Close();
 }
 
 // The close frame is claimed under the lock and sent afterwards: a server that doesn't read
@@ -312,15 +313,16 @@ void THxWebSocketClient::HandleLoss(int generation) {
         state_ = sAborted;
     }
     changed_.notify_all();
+    if (watcher_) watcher_->Wake();
     guard.unlock();
     if (AfterDisconnect) Deliver(ekDisconnect, [this] { AfterDisconnect(); });
 }
 
-void THxWebSocketClient::HandleReceive(const TConnection& connection) {
+void THxWebSocketClient::HandleReceive(const TConnection& connection, TReception& reception) {
     try {
         uint8_t buffer[16384];
         while (connection->IsOpen()) {
-            while (auto frame = reader_.Next()) HandleFrame(std::move(*frame), connection);
+            while (auto frame = reception.Reader.Next()) HandleFrame(std::move(*frame), connection, reception);
             if (!connection->IsOpen() || !connection->WaitForData(0)) return;
             size_t count = connection->ReadSome(buffer);
             if (count == 0) {
@@ -328,7 +330,7 @@ void THxWebSocketClient::HandleReceive(const TConnection& connection) {
                 if (State() == sClosed) return connection->Close();
                 throw WebSocketException("The server closed the connection");
             }
-            reader_.Append({buffer, count});
+            reception.Reader.Append({buffer, count});
         }
     } catch (...) {
         THxWebSocketState state = State();
@@ -337,7 +339,7 @@ void THxWebSocketClient::HandleReceive(const TConnection& connection) {
     }
 }
 
-void THxWebSocketClient::HandleFrame(THxWebSocketFrame frame, const TConnection& connection) {
+void THxWebSocketClient::HandleFrame(THxWebSocketFrame frame, const TConnection& connection, TReception& reception) {
     if (frame.Type == ftPing || frame.Type == ftPong) {
         if (frame.Type == ftPong) {
             std::lock_guard guard(lock_);
@@ -353,8 +355,8 @@ void THxWebSocketClient::HandleFrame(THxWebSocketFrame frame, const TConnection&
     }
 
     bool isClose = frame.Type == ftClose;
-    if (frame.Type == ftText || frame.Type == ftBinary) receivedType_ = frame.Type == ftText ? mtText : mtBinary;
-    TQueuedFrame message{std::move(frame.Payload), isClose ? mtClose : receivedType_, frame.IsFinal};
+    if (frame.Type == ftText || frame.Type == ftBinary) reception.Type = frame.Type == ftText ? mtText : mtBinary;
+    TQueuedFrame message{std::move(frame.Payload), isClose ? mtClose : reception.Type, frame.IsFinal};
     TGuard guard(lock_);
     if (isClose) NoteClose(message.Payload);
     uint16_t code = closeCode_;
@@ -537,92 +539,38 @@ bool THxWebSocketClient::IsSecure() const {
 
 // Heartbeat and watchdog.
 
-// The former thread, for a Connect to join. Null on that thread itself, which goes on.
-std::shared_ptr<THxWebSocketClient::TWatcher> THxWebSocketClient::TakeEndedWatcher() {
-    std::lock_guard guard(lock_);
-    if (!watcher_ || !watcher_->Ended || watcher_->Thread.get_id() == std::this_thread::get_id()) return nullptr;
-    return std::move(watcher_);
+// On that thread itself there is nothing to wait for: it ends when the caller returns.
+void THxWebSocketClient::JoinEndedWatcher() {
+    TGuard guard(lock_);
+    if (!watcher_ || !watcher_->IsTerminated() || watcher_->IsCurrentThread()) return;
+    std::shared_ptr<TWatcher> ended = std::move(watcher_);
+    guard.unlock();
+    ended->Join();
 }
 
 // Gives the lock back.
 void THxWebSocketClient::EndWatcher(TGuard& guard) {
     std::shared_ptr<TWatcher> watcher = watcher_;
-    if (watcher) watcher->Ended = true;
+    isLost_ = false;
     changed_.notify_all();
     guard.unlock();
-    if (watcher) watcher->Token.Cancel();
+    if (watcher) watcher->Terminate();
 }
 
-void THxWebSocketClient::Watch(TWatcher& watcher) {
-    uint64_t lastPing = 0, firstUnanswered = 0, answered = 0;
-    int generation = 0;
+TWatchedConnection::TStatus THxWebSocketClient::Status() const {
+    std::lock_guard guard(lock_);
+    return {state_ == sOpen, isLost_ && IsIdle(), generation_, pongs_, settings_.HeartBeat, settings_.WatchDog};
+}
+
+void THxWebSocketClient::GiveUp() {
     TGuard guard(lock_);
-    while (!watcher.Ended) {
-        uint64_t now = GetTickCount();
-        if (state_ == sOpen && settings_.HeartBeat.Enabled) {
-            if (generation != generation_) {
-                generation = generation_;
-                lastPing = now;
-                firstUnanswered = 0;
-            }
-            if (pongs_ != answered) firstUnanswered = 0;
-            uint64_t next = lastPing + uint64_t(std::max(settings_.HeartBeat.Interval, 1)) * 1000;
-            uint64_t end = firstUnanswered + uint64_t(std::max(settings_.HeartBeat.Timeout, 0) + 1) * 1000;
-            TConnection connection = connection_;
-            if (firstUnanswered > 0 && now >= end) {
-                guard.unlock();
-                GiveUp(connection);
-                guard.lock();
-            } else if (now >= next) {
-                lastPing = now;
-                if (firstUnanswered == 0) firstUnanswered = now;
-                answered = pongs_;
-                guard.unlock();
-                try {
-                    SendFrame(ftPing, true, {});
-                } catch (...) { ReportError(std::current_exception()); }
-                guard.lock();
-            } else {
-                uint64_t until = firstUnanswered > 0 ? std::min(next, end) : next;
-                changed_.wait_for(guard, std::chrono::milliseconds(until - now));
-            }
-        } else if (isLost_ && settings_.WatchDog.Enabled) {
-            Reconnect(watcher, guard);
-        } else {
-            changed_.wait(guard);
-        }
-    }
+    TConnection connection = connection_;
+    guard.unlock();
+    GiveUp(connection);
 }
 
-// Tries until the client is open again, by whomever, or the attempts are used up.
-void THxWebSocketClient::Reconnect(TWatcher& watcher, TGuard& guard) {
-    const THxWatchDogOptions options = settings_.WatchDog;
-    uint64_t delay =
-        options.Interval < 0 ? 1 + Load<uint16_t>(RandomBytes(2).data()) % 5000 : uint64_t(options.Interval) * 1000;
-    for (int attempt = 1;; ++attempt) {
-        TDeadline deadline = TDeadline::After(int64_t(delay));
-        if (changed_.wait_until(guard, deadline.End(), [&] { return watcher.Ended || state_ == sOpen; })) return;
-        guard.unlock();
-        try {
-            Connect(&watcher.Token);
-            guard.lock();
-            return;
-        } catch (...) {
-            guard.lock();
-            if (watcher.Ended || state_ == sOpen) return;
-            isLost_ = true;
-            guard.unlock();
-            ReportError(std::current_exception());
-        }
-        if (options.Attempts > 0 && attempt >= options.Attempts) {
-            if (OnConnectFail) Deliver(ekConnectFail, [this] { OnConnectFail(); });
-            guard.lock();
-            watcher.Ended = true;
-            return;
-        }
-        if (options.Interval < 0 && delay < 120000) delay += delay / 2;
-        guard.lock();
-    }
+void THxWebSocketClient::HandleWatchEnd() {
+    if (OnConnectFail) Deliver(ekConnectFail, [this] { OnConnectFail(); });
 }
 
 }  // namespace lumaris

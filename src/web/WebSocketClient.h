@@ -19,11 +19,11 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <thread>
 
 #include "base/HxTypes.h"
 #include "http/Request.h"
 #include "web/WebSocketFrames.h"
+#include "web/WebSocketWatchdog.h"
 
 namespace lumaris {
 
@@ -64,20 +64,6 @@ struct THxWebSocketClientOptions {
     friend bool operator==(const THxWebSocketClientOptions&, const THxWebSocketClientOptions&) = default;
 };
 
-struct THxHeartBeatOptions {
-    bool Enabled = false;
-    int Interval = 15;  // seconds between pings
-    int Timeout = 120;  // seconds without an answer after which the connection is given up
-    friend bool operator==(const THxHeartBeatOptions&, const THxHeartBeatOptions&) = default;
-};
-
-struct THxWatchDogOptions {
-    bool Enabled = false;
-    int Attempts = 0;   // 0: for ever
-    int Interval = -1;  // seconds between them; negative: at random, and longer each time
-    friend bool operator==(const THxWatchDogOptions&, const THxWatchDogOptions&) = default;
-};
-
 struct THxWebSocketSettings {
     std::string RequestUri;  // "ws:" or "wss:"
     THxEventCallMode EventsCallMode = ecAsynchronous;
@@ -90,7 +76,7 @@ struct THxWebSocketSettings {
     friend bool operator==(const THxWebSocketSettings&, const THxWebSocketSettings&) = default;
 };
 
-class THxWebSocketClient {
+class THxWebSocketClient : private TWatchedConnection {
 public:
     explicit THxWebSocketClient(std::string requestUri = {});
     // Ends the connection without a farewell. REQUIRES: no event of this client is running on
@@ -146,12 +132,12 @@ private:
         bool EndOfMessage;
         size_t Taken = 0;
     };
-    // The thread of heartbeat and watchdog.
-    struct TWatcher {
-        std::thread Thread;
-        THxCancellationToken Token;
-        bool Ended = false;
+    // What a connection's receiving thread knows: an event may connect anew while it works.
+    struct TReception {
+        THxWebSocketFrameReader Reader;
+        THxWebSocketMessageType Type = mtBinary;  // of the message whose frames arrive
     };
+    using TWatcher = THxWSConnectionIntervalThread;
     enum TEventKind { ekEvery, ekDisconnect, ekConnectFail, ekError };
 
     bool IsIdle() const { return state_ == sClosed || state_ == sAborted; }
@@ -164,8 +150,8 @@ private:
                       const std::string& accept);
     void CloseConnection();
     void HandleLoss(int generation);
-    void HandleReceive(const TConnection& connection);
-    void HandleFrame(THxWebSocketFrame frame, const TConnection& connection);
+    void HandleReceive(const TConnection& connection, TReception& reception);
+    void HandleFrame(THxWebSocketFrame frame, const TConnection& connection, TReception& reception);
     void NoteClose(const TBytes& payload);
     void SendClose(uint16_t code, std::string_view description);
     void GiveUp(const TConnection& connection);
@@ -175,10 +161,14 @@ private:
     void CheckReceive() const;
     bool WaitForFrame(TGuard& guard, size_t count, int milliseconds);
 
-    std::shared_ptr<TWatcher> TakeEndedWatcher();
+    void JoinEndedWatcher();
     void EndWatcher(TGuard& guard);
-    void Watch(TWatcher& watcher);
-    void Reconnect(TWatcher& watcher, TGuard& guard);
+    TStatus Status() const override;
+    void SendPing() override { SendFrame(ftPing, true, {}); }
+    void GiveUp() override;
+    void Reconnect(THxCancellationToken& token) override { Connect(&token); }
+    void HandleWatchError(std::exception_ptr error) override { ReportError(error); }
+    void HandleWatchEnd() override;
 
     // Taken in this order. Nobody calls out or writes while lock_ is held.
     std::mutex connectLock_;
@@ -200,9 +190,6 @@ private:
     bool isLost_ = false;   // ended without a farewell: something for the watchdog
     uint64_t pongs_ = 0;
     std::shared_ptr<TWatcher> watcher_;
-
-    THxWebSocketFrameReader reader_;  // of the receiving thread, with the next one
-    THxWebSocketMessageType receivedType_ = mtBinary;
 
     TBytes sendBuffer_;  // guarded by sendLock_, like the next two
     bool messageComplete_ = true;

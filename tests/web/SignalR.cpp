@@ -82,7 +82,11 @@ TEST(SignalR, UnderstandsRecords) {
         {R"({"invocationId":"1"})", "! Missing required property 'type'. "},
         {R"({"type":"1"})", "! Expected 'type' to be of type jtNumber"},
         {"[]", "! Unexpected JSON token type 'jtArray'. Expected a JSON Object"},
-        {R"({"type":6)", "! Error reading JSON: \r\nInvalid Object"},
+        {R"({"type":6)", "! Error reading JSON: \r\nUnexpected end when reading JSON"},
+        {R"({5,true,"type":7,"error":"x"})", "close x"},
+        // What nobody asked for isn't looked at.
+        {R"({"x":{"$date":"2024-01-31T13:45:10Z"},"y":{"$ref":"#/x"},"type":1,"z":[{"":1},"]"],"target":"None"})",
+         "! Missing required property 'arguments'. "},
     };
     for (auto& [record, expected] : cases) EXPECT_EQ(Parsed(record), expected) << record;
 }
@@ -151,4 +155,7 @@ TEST(SignalR, RefusesOtherHandshakes) {
     EXPECT_EQ(error(R"({"protocol":"json"})", true),
               R"(Missing required property 'version'. Message content: {"protocol":"json"})");
     EXPECT_EQ(error("", true), "Unexpected end when reading JSON");
+    EXPECT_EQ(error("{5}", false), "Unexpected token 'jtNumber' when reading handshake response JSON");
+    EXPECT_EQ(error("{5}", true),
+              "Unexpected token 'jtNumber' when reading handshake request JSON. Message content: {5}");
 }

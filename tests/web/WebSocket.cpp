@@ -333,3 +333,60 @@ TEST(WebSocket, WatchesOverTheConnection) {
     last.SetSettings(settings);
     last.Connect();
 }
+
+// A server that never lets anybody in again: each way to end the attempts ends them.
+TEST(WebSocket, StopsConnectingAgainWhenTold) {
+    struct {
+        const char* Name;
+        std::function<void(THxWebSocketClient&)> Stop;
+    } const ways[] = {
+        {"settings",
+         [](THxWebSocketClient& client) {
+             THxWebSocketSettings settings = client.Settings();
+             settings.WatchDog.Enabled = false;
+             // Between two attempts: they can't change during one.
+             EXPECT_TRUE(Eventually([&] { return ErrorOf([&] { client.SetSettings(settings); }).empty(); }));
+         }},
+        {"Abort", [](THxWebSocketClient& client) { client.Abort(); }},
+        {"Close", [](THxWebSocketClient& client) { ErrorOf([&] { client.Close(); }); }},
+    };
+    for (auto& way : ways) {
+        SCOPED_TRACE(way.Name);
+        std::atomic<int> visits = 0;
+        TPeer server([&](int fd) {
+            std::string accept = AcceptLine(ReadHead(fd));
+            TPeer::Send(fd, visits++ == 0 ? "HTTP/1.1 101 Switching Protocols\r\nUpgrade: WebSocket\r\n"
+                                            "Connection: Upgrade\r\n" +
+                                                accept + "\r\n"
+                                          : "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n");
+        });
+        THxWebSocketClient client;
+        THxWebSocketSettings settings = With(Format("ws://127.0.0.1:%d/", server.Port));
+        settings.WatchDog = {true, 0, 0};
+        client.SetSettings(settings);
+        client.Connect();
+        ASSERT_TRUE(Eventually([&] { return visits > 3; }));
+        way.Stop(client);
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));  // for an attempt under way
+        const int before = visits;
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        EXPECT_EQ(visits, before);
+    }
+}
+
+// The server's farewell comes in one packet with its answer, so that the event runs within Connect.
+TEST(WebSocket, ConnectsAgainFromAnEvent) {
+    TServer server;
+    TRawServer leaving("\x88\x02\x03\xE8");
+    THxWebSocketClient client;
+    client.SetSettings(With(leaving.Url(), ecDirectly));
+    std::atomic<int> disconnects = 0;
+    client.AfterDisconnect = [&] {
+        if (disconnects++ > 0) return;
+        client.SetSettings(With(server.Url("/echo"), ecDirectly));
+        client.Connect();
+    };
+    client.Connect();
+    client.Send("hello");
+    EXPECT_EQ(Next(client), "hello");
+}
