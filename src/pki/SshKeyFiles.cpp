@@ -164,16 +164,17 @@ TPuttyKeys PuttyKeys3(std::string_view password, TPuttyValues& values) {
     constexpr std::pair<std::string_view, TArgon2Kind> kinds[] = {
         {"Argon2id", TArgon2Kind::id}, {"Argon2i", TArgon2Kind::i}, {"Argon2d", TArgon2Kind::d}};
     auto kind = std::ranges::find(kinds, values["Key-Derivation"], &std::pair<std::string_view, TArgon2Kind>::first);
-    // Up to a GB, and some minutes.
+    // Up to a GB, and half a minute.
     auto number = [&](const char* name, int64_t highest) {
         int64_t value = 0;
         if (!TryToInt64(values[name], value) || value < 1 || value > highest)
             throw EHxError(heUnsupportedKeyEncryption);
         return uint32_t(value);
     };
-    TArgon2Cost cost{number("Argon2-Memory", 1 << 20), number("Argon2-Passes", 10000),
+    TArgon2Cost cost{number("Argon2-Memory", 1 << 20), number("Argon2-Passes", 1 << 21),
                      number("Argon2-Parallelism", 1 << 10)};
-    if (kind == std::end(kinds) || cost.Memory / 8 < cost.Lanes) throw EHxError(heUnsupportedKeyEncryption);
+    bool isBearable = uint64_t(cost.Memory) * cost.Passes <= 1 << 24 && cost.Memory / 8 >= cost.Lanes;
+    if (kind == std::end(kinds) || !isBearable) throw EHxError(heUnsupportedKeyEncryption);
     TSecretBytes all = Argon2(kind->second, cost, AsBytes(password), HexToBytes(values["Argon2-Salt"]), 80);
     auto part = [&](size_t from, size_t to) { return TSecretBytes(&all[from], &all[0] + to); };
     return {part(0, 32), part(32, 48), part(48, 80)};

@@ -240,6 +240,30 @@ TEST(Client, RefusesServersItCantTrust) {
     }
 }
 
+// Nobody looked at it, which is no proof for a connection that does look.
+TEST(Client, UncheckedServersStayUnchecked) {
+    NEEDS_OPENSSL;
+    TOpenssl server("stranger", "");
+    THxSecurityOptions options = Options();
+    options.OnNeedCertificateVerification = [] { return false; };
+    auto stream = Connect(server.Port, options);
+    Exchange(*stream, server, 10);
+    options.SessionInfo = stream->GetSessionInfo();
+    EXPECT_TRUE(options.SessionInfo->IsResumable());
+    stream->Close();
+    options.OnNeedCertificateVerification = nullptr;
+    EXPECT_EQ(CodeOf([&] { Connect(server.Port, options); }), heCertNotTrusted);
+}
+
+TEST(Client, SaysNothingInTheClearAfterAFailure) {
+    NEEDS_OPENSSL;
+    TOpenssl server("stranger", "");
+    TTlsStream stream(std::make_unique<TQVVioTcp>(TProxyOptions(), "", "127.0.0.1", server.Port, ivIPv4), Options());
+    stream.Connect();
+    EXPECT_EQ(CodeOf([&] { stream.SetIsSecure(true); }), heCertNotTrusted);
+    EXPECT_EQ(CodeOf([&] { stream.Send(AsBytes("secret")); }), heConnectionClosed);
+}
+
 TEST(Client, ResumesOnlyItsOwnSessions) {
     NEEDS_OPENSSL;
     for (const char* protocol : {"-tls1_3", "-tls1_2", "-tls1_2 -no_ticket"}) {
