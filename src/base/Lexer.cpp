@@ -52,10 +52,10 @@ TLexemList::TLexemList(const TLexemList& other, std::initializer_list<TItem> ite
 const TLexemList::TItem* TLexemList::Find(std::string_view text) const {
     if (text.empty() || text.size() > MaxLength()) return nullptr;
     auto first = items_.begin() + starts_[text.size()], last = items_.begin() + starts_[text.size() + 1];
-    auto found = std::lower_bound(first, last, text, [](const TItem& item, std::string_view wanted) {
-        return CompareNoCase(item.Text, wanted) < 0;
-    });
-    return found != last && SameText(found->Text, text) ? &*found : nullptr;
+    const std::string wanted = AsciiUpper(text);
+    auto found = std::lower_bound(first, last, wanted,
+                                  [](const TItem& item, std::string_view other) { return item.Text < other; });
+    return found != last && found->Text == wanted ? &*found : nullptr;
 }
 
 std::string_view TLexemList::TextOf(int code) const {

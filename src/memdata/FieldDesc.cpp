@@ -63,10 +63,14 @@ TFieldDesc* TFieldDescs::FindFieldByActualFieldNo(int32_t number) const {
 }
 
 void TFieldDescs::MakeNamesUnique() {
-    std::unordered_set<std::string> taken;
+    std::vector<std::string> names;
+    names.reserve(fields_.size());
     for (const auto& field : fields_)
-        if (!field->HasParent()) taken.insert(FoldedName(field->Name));
+        if (!field->HasParent()) names.push_back(FoldedName(field->Name));
+    std::sort(names.begin(), names.end());
+    if (std::adjacent_find(names.begin(), names.end()) == names.end() && (names.empty() || !names[0].empty())) return;
 
+    std::unordered_set<std::string> taken(names.begin(), names.end());
     std::unordered_set<std::string> seen;
     std::unordered_map<std::string, int> nextNumber;  // from 1; an empty name begins with 0
     for (const auto& field : fields_) {

@@ -181,7 +181,8 @@ void TMemData::LinkBlock(TBlock* block, uint32_t count, bool fetchBack, bool rep
         list_->Pass();
         blocks.FreeAllBlocks(block);
     }
-    for (uint32_t i = count; i < block->ItemCount; ++i) FreeComplexFields(blocks.Record(block, i), true);
+    for (uint32_t i = HasComplexFields() ? count : block->ItemCount; i < block->ItemCount; ++i)
+        FreeComplexFields(blocks.Record(block, i), true);
     block = list_->AddBlock(block, count, fetchBack, IsFiltered());
     fetchedFirst_ = blocks.Item(block, 0);
     fetchedLast_ = blocks.Item(block, count - 1);

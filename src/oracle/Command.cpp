@@ -196,7 +196,7 @@ std::string TOCICommand::ParseSQL(std::string_view text, TParamDescs* params, st
     ParsedSQLType = StatementType(text);
     if (!ScanParams || !params) return std::string(text);
     params->Clear();
-    if (text.find_first_of(":?") == text.npos) return std::string(text);
+    if (text.find(':') == text.npos && text.find('?') == text.npos) return std::string(text);
 
     struct TMarker {
         size_t Position;

@@ -10,9 +10,9 @@ int32_t TNetHandle::SetAttribute(const void*, uint32_t, uint32_t, TNetErrorHandl
 int32_t TNetHandle::ParamGet(TNetErrorHandle*, void**, uint32_t) { return oci::InvalidHandle; }
 
 TNetEnvHandle* TNetHandle::Environment() {
-    for (TNetHandle* handle = this; handle; handle = handle->Parent)
-        if (auto* env = dynamic_cast<TNetEnvHandle*>(handle)) return env;
-    return nullptr;
+    TNetHandle* top = this;
+    while (top->Parent) top = top->Parent;
+    return NetHandle<TNetEnvHandle>(top);
 }
 
 int32_t TNetHandle::ReturnText(const TNetEnvHandle* env, void* value, uint32_t* size, std::string_view text) {

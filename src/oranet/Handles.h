@@ -5,6 +5,8 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <typeinfo>
 #include <vector>
 
 #include "base/Bytes.h"
@@ -50,11 +52,16 @@ private:
     TBytes text_;
 };
 
-// The object behind a caller's handle; null when there is none or it isn't a T.
+// The object behind a caller's handle; null when there is none or it isn't a T. A call of the
+// Oracle layer asks this two or three times, mostly for the very class of the object.
 template <class T>
 T* NetHandle(void* handle) {
     auto* object = static_cast<TNetHandle*>(handle);
-    return object && object->mark_ == TNetHandle::Alive ? dynamic_cast<T*>(object) : nullptr;
+    if (!object || object->mark_ != TNetHandle::Alive) return nullptr;
+    if constexpr (std::is_same_v<T, TNetHandle>) return object;
+    else if (typeid(*object) == typeid(T)) return static_cast<T*>(object);
+    else if constexpr (std::is_final_v<T>) return nullptr;
+    else return dynamic_cast<T*>(object);
 }
 
 // Descriptors: LOB locators, ROWIDs, timestamps, intervals.

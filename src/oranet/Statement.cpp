@@ -49,8 +49,7 @@ void TNetStmt::DropImplicitResults() {
     implicitResults_.clear();
 }
 
-int32_t TNetStmt::Guard(TNetErrorHandle* error, const std::function<int32_t()>& body) {
-    if (SvcCtx) return SvcCtx->Guard(error, &result_, body);
+int32_t TNetStmt::Unprepared(TNetErrorHandle* error) {
     return error ? error->Store(24337, "ORA-24337: statement handle not prepared\n") : int32_t(Error);
 }
 

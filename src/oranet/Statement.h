@@ -107,10 +107,16 @@ private:
 
     bool IsPlSql() const { return type_ == StmtBegin || type_ == StmtDeclare; }
     TTNSConnection& Connection() const { return connection_.Get(); }
-    int32_t Guard(TNetErrorHandle* error, const std::function<int32_t()>& body);
+    template <class F>
+    int32_t Guard(TNetErrorHandle* error, F&& body) {
+        if (SvcCtx) return SvcCtx->Guard(error, &result_, std::ref(body));
+        return Unprepared(error);
+    }
+    static int32_t Unprepared(TNetErrorHandle* error);
     int32_t BadBind(TNetErrorHandle* error);
     void SetBuffers(TNetParam& param, const TNetBuffers& buffers, TNetParam** result);
     void ParseText();
+    void ParseBinds(bool replaceLiterals);
     void Forget();
     void DropImplicitResults();
 

@@ -94,9 +94,21 @@ void TNetStmt::ParseText() {
         }
     }
 
+    bool replaceLiterals = Env()->ReplaceNLiterals && SvcCtx && SvcCtx->ServerVersion >= UnicodeLiteralsSince;
+    if (replaceLiterals || sql_.find(':') != std::string::npos) ParseBinds(replaceLiterals);
+
+    if ((type_ >= StmtSelect && type_ <= StmtInsert) || type_ == StmtMerge) {
+        size_t last = sql_.find_last_not_of(' ');
+        if (last != std::string::npos && sql_[last] == ';') sql_[last] = ' ';
+    }
+}
+
+// Finds the binds, and rewrites what the server doesn't take as it stands.
+void TNetStmt::ParseBinds(bool replaceLiterals) {
+    std::string_view lexem;
+    int code;
     TOraParser parser(sql_);
     parser.OmitComment = true;
-    bool replaceLiterals = Env()->ReplaceNLiterals && SvcCtx && SvcCtx->ServerVersion >= UnicodeLiteralsSince;
     bool anyQuoted = false, anyLiteral = false;
     std::vector<TItem> items;
     std::unordered_map<std::string, TNetParam*> names;
@@ -148,11 +160,6 @@ void TNetStmt::ParseText() {
             done = item.End;
         }
         sql_ = text.append(sql_, done);
-    }
-
-    if ((type_ >= StmtSelect && type_ <= StmtInsert) || type_ == StmtMerge) {
-        size_t last = sql_.find_last_not_of(' ');
-        if (last != std::string::npos && sql_[last] == ';') sql_[last] = ' ';
     }
 }
 

@@ -49,15 +49,19 @@ void TPythonCursor::Reset() {
 
 void TPythonCursor::Execute(std::string_view text, const TParamRows* params) {
     Reset();
-    // A statement that ran before is neither parsed nor described again.
-    if (text != text_ || ReturnsRows() || !recordSet_->Prepared()) {
-        text_.clear();
+    // A statement that ran before is neither parsed nor described again. A query is: its tables may
+    // have other columns by now. But its parameters are the same.
+    const bool isNew = text != text_;
+    if (isNew || ReturnsRows() || !recordSet_->Prepared()) {
         recordSet_->Close();
         recordSet_->Unprepare();
         detector_.ClearCache();
-        recordSet_->SetSQL(text);
+        if (isNew) {
+            text_.clear();
+            recordSet_->SetSQL(text);
+            text_ = text;
+        }
         recordSet_->Prepare();  // sends nothing
-        text_ = text;
     }
     TParamBatch batch(recordSet_->Command(), params, inputSizes_.Get(), detector_);
     const int32_t bound = batch.BindNext();
