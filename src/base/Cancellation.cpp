@@ -44,19 +44,21 @@ void THxCancellationToken::Cancel() {
         event_.Set();
     }
     std::vector<std::exception_ptr> failures;
-    for (auto& [number, callback] : callbacks) {
+    for (TCallback& callback : callbacks) {
         try {
-            callback();
+            callback.Call();
         } catch (...) { failures.push_back(std::current_exception()); }
     }
     if (!failures.empty()) throw AggregateException(std::move(failures));
 }
 
-int THxCancellationToken::Register(std::function<void()> callback) {
+int THxCancellationToken::Register(std::function<void()> callback, const void* identity) {
     {
         std::lock_guard guard(lock_);
         if (!cancelled_) {
-            callbacks_.emplace_back(++lastNumber_, std::move(callback));
+            for (const TCallback& other : callbacks_)
+                if (identity && other.Identity == identity) return other.Number;
+            callbacks_.push_back({++lastNumber_, std::move(callback), identity});
             return lastNumber_;
         }
     }
@@ -67,7 +69,7 @@ int THxCancellationToken::Register(std::function<void()> callback) {
 void THxCancellationToken::Unregister(int number) {
     std::lock_guard running(running_);
     std::lock_guard guard(lock_);
-    std::erase_if(callbacks_, [number](const auto& entry) { return entry.first == number; });
+    std::erase_if(callbacks_, [number](const TCallback& callback) { return callback.Number == number; });
 }
 
 void THxCancellationToken::Wait(int milliseconds) {

@@ -26,6 +26,7 @@ private:
 // Any thread may call anything.
 class THxCancellationToken {
 public:
+    static constexpr bool CanBeCanceled = true;
     bool IsCancellationRequested() const;
     void ThrowIfCancellationRequested() const;  // OperationCanceledException "Operation canceled"
 
@@ -34,8 +35,9 @@ public:
     void Cancel();
 
     // Calls the callback when the token is cancelled; at once when it is already. The
-    // number that it returns takes it back.
-    int Register(std::function<void()> callback);
+    // number that it returns takes it back. Of callbacks with the same identity only the first
+    // one counts, whose number they share; null has none.
+    int Register(std::function<void()> callback, const void* identity = nullptr);
     // One that runs on another thread has returned then: so a callback may use what goes next.
     void Unregister(int number);
 
@@ -50,7 +52,12 @@ private:
     mutable std::mutex lock_;
     bool cancelled_ = false;
     int lastNumber_ = 0;
-    std::vector<std::pair<int, std::function<void()>>> callbacks_;
+    struct TCallback {
+        int Number;
+        std::function<void()> Call;
+        const void* Identity;
+    };
+    std::vector<TCallback> callbacks_;
     TEvent event_;
 };
 

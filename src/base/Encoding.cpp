@@ -135,7 +135,10 @@ private:
 // One direction of the C library's converter, which serves one thread at a time.
 class TConverter {
 public:
-    TConverter(const std::string& to, const std::string& from) : handle_(iconv_open(to.c_str(), from.c_str())) {
+    static constexpr const char* Wide = "UTF-16LE";
+
+    TConverter(const std::string& to, const std::string& from)
+        : handle_(iconv_open(to.c_str(), from.c_str())), toWide_(to == Wide) {
         if (handle_ == iconv_t(-1)) throw EConvertError(Format("No conversion between %s and %s", from, to));
     }
     ~TConverter() { iconv_close(handle_); }
@@ -144,7 +147,7 @@ public:
     // Calls write(piece of the result) as it goes. A unit that can't be converted is left
     // out and "?" written in its place.
     template <class F>
-    void Convert(std::string_view source, size_t unit, std::string_view question, F write) {
+    void Convert(std::string_view source, size_t unit, F write) {
         std::lock_guard guard(lock_);
         iconv(handle_, nullptr, nullptr, nullptr, nullptr);
         char buffer[1024];
@@ -161,7 +164,17 @@ public:
             if (finished && in == nullptr) return;
             if (finished) in = nullptr;  // once more, for what is held back
             if (error == EILSEQ || error == EINVAL) {
-                write(question);
+                char question[] = {'?', '\0'};
+                if (toWide_) {
+                    write(std::string_view(question, 2));
+                } else {
+                    // The page may be in a state in which the byte of "?" means something else.
+                    char* mark = question;
+                    size_t markLeft = 2;
+                    out = buffer, room = sizeof buffer;
+                    iconv(handle_, &mark, &markLeft, &out, &room);
+                    write(std::string_view(buffer, size_t(out - buffer)));
+                }
                 size_t skip = error == EINVAL ? left : std::min(unit, left);
                 in += skip;
                 left -= skip;
@@ -171,25 +184,26 @@ public:
 
 private:
     iconv_t handle_;
+    const bool toWide_;
     std::mutex lock_;
 };
 
 class TMultiByteEncoding : public TEncoding {
 public:
     TMultiByteEncoding(int codePage, const std::string& name)
-        : TEncoding(codePage, false), toText_("UTF-16LE", name), toBytes_(name, "UTF-16LE") {}
+        : TEncoding(codePage, false), toText_(TConverter::Wide, name), toBytes_(name, TConverter::Wide) {}
 
     void Decode(TByteView bytes, std::string& text) const override { text += Utf16ToUtf8(GetWideString(bytes)); }
     void Encode(std::string_view text, TBytes& bytes) const override { EncodeWide(Utf8ToUtf16(text), bytes); }
     void DecodeWide(TByteView bytes, std::u16string& text) const override {
-        toText_.Convert(AsText(bytes), 1, {"?\0", 2}, [&](std::string_view piece) {
+        toText_.Convert(AsText(bytes), 1, [&](std::string_view piece) {
             size_t start = text.size();
             text.resize(start + piece.size() / 2);
             std::memcpy(text.data() + start, piece.data(), piece.size());
         });
     }
     void EncodeWide(std::u16string_view text, TBytes& bytes) const override {
-        toBytes_.Convert({reinterpret_cast<const char*>(text.data()), 2 * text.size()}, 2, "?",
+        toBytes_.Convert({reinterpret_cast<const char*>(text.data()), 2 * text.size()}, 2,
                          [&](std::string_view piece) { bytes.insert(bytes.end(), piece.begin(), piece.end()); });
     }
     // No page has more than 4 bytes for a character.

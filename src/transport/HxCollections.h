@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <iosfwd>
 #include <memory>
 #include <string>
 #include <vector>
@@ -10,6 +11,13 @@
 #include "transport/HxUtils.h"
 
 namespace lumaris {
+
+// A section of a stream that belongs to somebody else.
+struct THxStreamInfo {
+    std::iostream* Stream = nullptr;
+    int64_t Position = 0;
+    int64_t Size = 0;
+};
 
 // A list that is also one text, "aes128-ctr,aes256-ctr". TItem has
 //   std::string GetAsString() const;

@@ -53,6 +53,20 @@ bool ReadLine(std::string_view& text, std::string_view& line) {
     return true;
 }
 
+bool ReadLine(std::istream& stream, std::string& line, int maxLength, const TEncoding& encoding) {
+    TBytes bytes;
+    for (int c; int(bytes.size()) != maxLength && (c = stream.get()) != EOF && c != '\n';) {
+        if (c != '\r') {
+            bytes.push_back(uint8_t(c));
+            continue;
+        }
+        if (stream.peek() == '\n') stream.get();
+        break;
+    }
+    line = encoding.GetString(bytes);
+    return !bytes.empty();
+}
+
 namespace {
 
 [[noreturn]] void InvalidMask(std::string_view mask, size_t position) {

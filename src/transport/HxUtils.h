@@ -2,12 +2,14 @@
 #pragma once
 
 #include <cstdint>
+#include <istream>
 #include <mutex>
 #include <string>
 #include <string_view>
 #include <thread>
 #include <vector>
 
+#include "base/Encoding.h"
 #include "base/HxTypes.h"
 #include "base/Waiting.h"
 
@@ -24,6 +26,10 @@ std::string_view DequoteText(std::string_view text);
 
 // Takes the next line out of `text`, which ends with CR, LF or both. False at the end.
 bool ReadLine(std::string_view& text, std::string_view& line);
+// The same for a stream, of which no more is taken. A longer line comes in pieces of `maxLength`
+// bytes (negative: no limit). False at the end and for an empty line.
+bool ReadLine(std::istream& stream, std::string& line, int maxLength = -1,
+              const TEncoding& encoding = TEncoding::Default());
 
 // Whether the whole text matches the mask, without regard to the case of ASCII letters:
 //   *  anything, also nothing      ?  one character (none, right behind a "*")

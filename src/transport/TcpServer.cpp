@@ -4,6 +4,8 @@
 
 namespace lumaris {
 
+static constexpr int RetryPause = 100;  // milliseconds
+
 THxTCPServerThread::THxTCPServerThread(TEvents events, const TSettings& settings)
     : events_(std::move(events)), maxConnections_(settings.MaxConnections) {
     listener_.SetBindAddress(settings.BindAddress);
@@ -25,6 +27,7 @@ THxTCPServerThread::~THxTCPServerThread() {
 void THxTCPServerThread::Terminate() {
     terminated_ = true;
     start_.Set();
+    end_.Set();
     listener_.Close();  // ends a wait for callers
 }
 
@@ -49,12 +52,16 @@ void THxTCPServerThread::Run() {
 }
 
 void THxTCPServerThread::Accept() {
+    bool isAccepted = false;
     try {
         auto caller = listener_.Accept();
+        isAccepted = true;
         ++connectionCount_;
         if (events_.OnAccept) events_.OnAccept(std::move(caller));
     } catch (...) {
         if (events_.OnError) events_.OnError(std::current_exception());
+        // The caller still waits: for a descriptor, when the process has none left.
+        if (!isAccepted) end_.WaitFor(RetryPause);
     }
 }
 

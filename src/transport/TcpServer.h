@@ -45,7 +45,7 @@ private:
     TEvents events_;
     int maxConnections_;
     TQVVioTcp listener_;
-    TEvent start_;
+    TEvent start_, end_;
     std::atomic<int> connectionCount_ = 0;
     std::atomic<bool> terminated_ = false;
     std::atomic<bool> stopped_ = false;

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/Cancellation.h"
 #include "transport/Vio.h"
@@ -66,6 +67,14 @@ public:
     // Raises when the connection can't be opened: within the target's time, and at once when
     // the token is cancelled.
     virtual std::unique_ptr<TIOConnection> Connect(const TIOTarget& target, THxCancellationToken& token) = 0;
+
+    std::vector<const void*> Clients;  // who says that he uses it; for information only
+};
+
+class TQVIOHandlerUtils {
+public:
+    static void RegisterClient(TQVIOHandler& handler, const void* client) { handler.Clients.push_back(client); }
+    static void UnRegisterClient(TQVIOHandler& handler, const void* client) { std::erase(handler.Clients, client); }
 };
 
 class TQVVioHandler : public TQVVio {

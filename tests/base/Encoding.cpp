@@ -85,6 +85,14 @@ TEST(Encoding, ConvertsPagesOfSeveralBytes) {
     }
 }
 
+TEST(Encoding, PagesWithTwoStatesKeepTheirQuestionMarks) {
+    for (int page : {50220, 50225}) {
+        const TEncoding& encoding = TEncoding::Get(page);
+        const std::string text = encoding.GetString(encoding.GetBytes("日\xF0\x9F\x98\x80本"));
+        EXPECT_TRUE(text == "日?本" || text == "日??本") << page << text;
+    }
+}
+
 TEST(Encoding, KnowsUtf16) {
     EXPECT_EQ(TEncoding::BigEndianUnicode().GetBytes("Aé"), (TBytes{0, 65, 0, 0xE9}));
     EXPECT_EQ(TEncoding::Unicode().GetString(TBytes{65, 0, 66, 0, 67}), "AB");

@@ -302,6 +302,9 @@ TEST(Cancellation, RunsCallbacksOnceAndCollectsTheirFailures) {
     EXPECT_EQ(calls, "abc");
     token.Reset();
     token.ThrowIfCancellationRequested();
+    for (int i = 0; i < 2; ++i) token.Register([&] { calls += "d"; }, &calls);
+    token.Cancel();
+    EXPECT_EQ(calls, "abcd");
 }
 
 TEST(Cancellation, WaitsForACallbackThatIsTakenBack) {

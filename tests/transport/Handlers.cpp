@@ -1,5 +1,6 @@
 // What stands on a transport: handlers, web connections, servers.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -191,6 +192,25 @@ TEST(TcpServer, HandsCallersOver) {
     THxTCPServerThread waiting({}, {.BindAddress = "127.0.0.1"});
     waiting.SignalStart();
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
+}
+
+TEST(TcpServer, RestsWhenItCannotAccept) {
+    std::atomic<int> errors = 0;
+    THxTCPServerThread::TEvents events;
+    events.OnError = [&](std::exception_ptr) { ++errors; };
+    THxTCPServerThread server(events, {.BindAddress = "127.0.0.1"});
+    TQVVioTcp caller(TProxyOptions(), "", "127.0.0.1", server.Listener().GetLocalPort(), ivIPv4);
+    caller.Connect();
+    // No descriptor is left in this process.
+    rlimit before{};
+    getrlimit(RLIMIT_NOFILE, &before);
+    rlimit none{3, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    server.SignalStart();
+    std::this_thread::sleep_for(std::chrono::milliseconds(250));
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_GE(errors, 1);
+    EXPECT_LE(errors, 4);
 }
 
 TEST(Logger, CallsItsHandlers) {

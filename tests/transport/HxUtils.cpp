@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <sstream>
 
 #include "transport/DhGroups.h"
 #include "transport/HxCollections.h"
@@ -25,6 +26,12 @@ TEST(HxUtils, ChangesTexts) {
     std::string lines;
     while (ReadLine(text, line)) lines += std::string(line) + "|";
     EXPECT_EQ(lines, "a||b|c|");
+
+    std::istringstream stream("a\r\n\rabcd\n");
+    std::string next;
+    lines.clear();
+    while (stream.peek() != EOF) lines += (ReadLine(stream, next, 2) ? "+" : "-") + next;
+    EXPECT_EQ(lines, "+a-+ab+cd-");
 }
 
 TEST(HxUtils, MatchesMasks) {
