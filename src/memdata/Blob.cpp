@@ -220,7 +220,10 @@ void TBlob::SetData(TRef<TQVBlobData> data) {
 TRef<TBlob> TBlob::Clone(bool fromRollback, bool shareData) {
     TRef<TBlob> clone = CreateClone();
     if (fromRollback && rollback_) clone->SetData(rollback_);
-    else if (fromRollback || shareData) clone->SetData(data_);
+    else if (fromRollback || shareData) {
+        CheckValue();
+        clone->SetData(data_);
+    }
     return clone;
 }
 

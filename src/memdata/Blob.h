@@ -141,8 +141,10 @@ public:
 
 protected:
     TQVBlobData& OwnData();  // for a change: no longer shared with other blobs
+    // The next change must leave the old contents behind.
+    bool KeepsOld() const { return cached_ && !rollback_; }
     void KeepOld() {
-        if (cached_ && !rollback_) SaveToRollback();
+        if (KeepsOld()) SaveToRollback();
     }
 
 private:

@@ -161,6 +161,9 @@ public:
     TValueRef GetChildField(const TFieldDesc& field, uint8_t* record);
     bool GetChildFieldIsNull(const TFieldDesc& field, uint8_t* record);
     void PutChildField(const TFieldDesc& field, uint8_t* record, const uint8_t* source, uint16_t length);
+    // The same for a value that write(slot, lengthSlot) puts into a slot of the field's type.
+    void WriteChildField(const TFieldDesc& field, uint8_t* record,
+                         const std::function<void(uint8_t* slot, uint8_t* lengthSlot)>& write);
 
     // Line feeds come out of text fields as pairs of carriage return and line feed.
     virtual bool GetConvertEOL() const { return false; }
@@ -195,6 +198,9 @@ public:
     // The values behind the slots that hold addresses; blobs only `withBlobs`. After a
     // copy of the bytes that is to live on, AddRefComplexFields gives it its references.
     void CreateComplexFields(uint8_t* record, bool withBlobs);
+    // Blobs for the fields that have none yet. Copies of the record that are to be edited then
+    // share them with it.
+    void CreateMissingBlobs(uint8_t* record);
     void AddRefComplexFields(uint8_t* record, bool createMissing = false);
     void FreeComplexFields(uint8_t* record, bool withBlobs);
     void CopyComplexFields(const uint8_t* source, uint8_t* dest, bool withBlobs);

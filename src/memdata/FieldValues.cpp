@@ -117,7 +117,9 @@ void TData::PutField(const TFieldDesc& field, uint8_t* record, const void* sourc
         SetNull(field, record, true);
         SetChanged(field, record, true);
     } else if (field.HasParent()) {
-        PutChildField(field, record, static_cast<const uint8_t*>(source), length);
+        WriteChildField(field, record, [&](uint8_t* slot, uint8_t* lengthSlot) {
+            PutFieldData(field, slot, lengthSlot, static_cast<const uint8_t*>(source), length, convert, noRounding);
+        });
     } else {
         PutFieldData(field, field.Value(record), field.HasValueLen ? record + field.Offset : nullptr,
                      static_cast<const uint8_t*>(source), length, convert, noRounding);
@@ -230,6 +232,17 @@ bool TData::GetChildFieldIsNull(const TFieldDesc& field, uint8_t* record) {
 void TData::PutChildField(const TFieldDesc& field, uint8_t* record, const uint8_t* source, uint16_t length) {
     std::string path;
     if (TDBObject* object = FindObjectPath(field, record, path)) object->SetAttributeValue(path, source, length);
+}
+
+void TData::WriteChildField(const TFieldDesc& field, uint8_t* record,
+                            const std::function<void(uint8_t* slot, uint8_t* lengthSlot)>& write) {
+    const size_t lengthSize = field.HasValueLen ? 2 : 0;
+    TBytes buffer(lengthSize + size_t(std::max<int32_t>(rules_.GetBufferSize(field.DataType, field.Length), 8)));
+    uint8_t* slot = buffer.data() + lengthSize;
+    write(slot, lengthSize ? buffer.data() : nullptr);
+    PutChildField(field, record, slot, lengthSize ? Load<uint16_t>(buffer.data()) : 0);
+    if (IsHeapDataType(field.DataType)) stringHeap_->SetSlot(slot, nullptr);
+    SetChanged(field, record, true);
 }
 
 TValueRef TData::GetMappedData(const TFieldDesc& field, uint8_t* record) {

@@ -168,12 +168,21 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, uint8_t* record, const TV
     }
     const TValueKind kind{field.DataType, field.SubDataType, field.HasParent(), field.Fixed};
     const uint16_t limit = field.HasValueLen ? field.Length : uint16_t(field.Size);
-    if (field.HasParent()) {
-        TBytes slot(size_t(std::max<int32_t>(rules_.GetBufferSize(field.DataType, field.Length), 8)) + 2);
-        uint8_t* data = slot.data() + (field.HasValueLen ? 2 : 0);
-        PutDataAsVariant(data, field.HasValueLen ? slot.data() : nullptr, kind, limit, field.Scale, value, noRounding);
-        PutChildField(field, record, data, field.HasValueLen ? Load<uint16_t>(slot.data()) : 0);
+    if (field.IsByRef && !IsHeapDataType(field.DataType)) {
+        // Written into the value itself, which an attribute finds in the object around it.
+        if (!field.HasParent() && !SlotObject(field.Value(record))) CreateComplexField(record, field);
+        uint8_t slot[sizeof(TSharedObject*)];
+        Store<TSharedObject*>(slot, GetFieldObject(field, record));
+        if (!SlotObject(slot)) throw EConvertError(std::string(CannotConvert));
+        PutDataAsVariant(slot, nullptr, kind, limit, field.Scale, value, noRounding);
+        if (!field.HasParent()) SetNull(field, record, false);
+        SetChanged(field, record, true);
         return;
+    }
+    if (field.HasParent()) {
+        return WriteChildField(field, record, [&](uint8_t* slot, uint8_t* lengthSlot) {
+            PutDataAsVariant(slot, lengthSlot, kind, limit, field.Scale, value, noRounding);
+        });
     }
     PutDataAsVariant(field.Value(record), field.HasValueLen ? record + field.Offset : nullptr, kind, limit, field.Scale,
                      value, noRounding);

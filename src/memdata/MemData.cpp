@@ -250,8 +250,9 @@ void TMemData::GetPriorRecord(uint8_t* record) {
 
 void TMemData::GetRecord(uint8_t* record) {
     if (GetEof() || GetBof()) return;
-    if (!currentItem_ || OmitRecord(currentItem_)) GetNextRecord(record);
-    else std::memcpy(record, currentItem_->Record(), size_t(RecordSize()));
+    if (!currentItem_ || OmitRecord(currentItem_)) return GetNextRecord(record);
+    CreateMissingBlobs(currentItem_->Record());
+    std::memcpy(record, currentItem_->Record(), size_t(RecordSize()));
 }
 
 void TMemData::SetToBegin() {

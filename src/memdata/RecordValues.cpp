@@ -37,6 +37,13 @@ void TData::CreateComplexFields(uint8_t* record, bool withBlobs) {
     ForComplexFields(withBlobs, [&](const TFieldDesc& field) { CreateComplexField(record, field); });
 }
 
+void TData::CreateMissingBlobs(uint8_t* record) {
+    if (!hasBlobFields_) return;
+    ForComplexFields(true, [&](const TFieldDesc& field) {
+        if (field.IsBlob && !SlotBlob(field, record)) CreateComplexField(record, field);
+    });
+}
+
 void TData::CreateComplexField(uint8_t* record, const TFieldDesc& field) {
     switch (field.DataType) {
         case fdtExtString:
@@ -155,6 +162,7 @@ TSharedObject* TData::GetFieldObject(const TFieldDesc& field, uint8_t* record) {
 
 TBlob& TData::GetBlob(const TFieldDesc& field, uint8_t* record) {
     if (!field.IsBlob) throw EError("Field is not BLOB");
+    if (!field.HasParent() && !SlotObject(field.Value(record))) CreateComplexField(record, field);
     TSharedObject* object = GetFieldObject(field, record);
     if (!object)
         throw EAssertionFailed(Format("Object for field %s (%d) = nil (MemData)", field.Name, field.FieldNo - 1));

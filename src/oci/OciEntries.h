@@ -131,6 +131,7 @@
         uint16_t directorySize, const void* file, uint16_t fileSize)) \
     X(Base, int32_t, OCILobFlushBuffer, (void* svc, void* err, void* locator, uint32_t flag)) \
     X(Base, int32_t, OCILobGetLength, (void* svc, void* err, void* locator, uint32_t* length)) \
+    X(V100, int32_t, OCILobGetLength2, (void* svc, void* err, void* locator, uint64_t* length)) \
     X(Base, int32_t, OCILobIsEqual, (void* env, const void* a, const void* b, int32_t* equal)) \
     X(Base, int32_t, OCILobLoadFromFile, (void* svc, void* err, void* target, void* source, uint32_t \
         amount, uint32_t targetOffset, uint32_t sourceOffset)) \

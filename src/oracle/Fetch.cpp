@@ -232,7 +232,9 @@ int32_t TOCIRecordSet::TakePiece(void* context, void*, uint32_t row, void** buff
     *indicator = record + column.Field->NullOffset;
     try {
         if (!SlotObject(column.Field->Value(record))) {
-            SetSlotObject(column.Field->Value(record), MakeRef<TBlob>(column.Field->DataType == fdtWideMemo));
+            auto blob = MakeRef<TBlob>(column.Field->DataType == fdtWideMemo);
+            blob->EnableRollback();
+            SetSlotObject(column.Field->Value(record), std::move(blob));
         }
         column.Pieces->Offer(static_cast<TBlob&>(*SlotObject(column.Field->Value(record))), buffer, length);
     } catch (...) {
@@ -416,19 +418,17 @@ void TOCIRecordSet::StoreDecimals(const TColumn& column, const TRows& rows) {
 void TOCIRecordSet::StoreLobs(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
     const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
-    TLobType type = field.DataType == fdtOraBlob ? ltBlob : field.SubDataType == fdtNClob ? ltNClob : ltClob;
     // Files are mostly wanted for their names; a rule asks for the contents.
     const bool readNow = Command().LobsInMemory && !deferLobs_ && (!column.IsFile() || field.MapRule);
     rows.ForEach(
         column,
         [&](uint8_t* record, uint8_t* value) {
-            TRef<TOraLob> lob;
-            if (column.IsFile()) lob = MakeRef<TOraFile>(svcCtx);
-            else lob = MakeRef<TOraLob>(svcCtx, type, field.DataType == fdtWideOraClob);
+            TRef<TOraLob> lob = NewLob(field, svcCtx);
             lob->AdoptLocator(Load<void*>(value));
             Store<void*>(value, nullptr);
             if (readNow) lob->ReadLob();
             else lob->NeedRead();
+            if (!Command().LobsInMemory) lob->SetCached(false);
             SetSlotObject(field.Value(record), std::move(lob));
         },
         [](uint8_t*) {});
@@ -479,6 +479,7 @@ void TOCIRecordSet::StoreDocuments(const TColumn& column, const TRows& rows) {
             Store<void*>(value, nullptr);
             auto text = MakeRef<TBlob>(field.DataType == fdtWideMemo);
             text->SetAsString(document->GetAsVariant().AsText());
+            text->EnableRollback();
             SetSlotObject(field.Value(record), std::move(text));
         },
         [](uint8_t*) {});

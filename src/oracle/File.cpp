@@ -64,11 +64,11 @@ void TOraFile::Close() {
     SvcCtx()->Check(SvcCtx()->API.OCILobFileClose(SvcCtx()->Handle(), SvcCtx()->ErrorHandle(), GetOCILobLocator()));
 }
 
-void TOraFile::ReadLob() {
-    if (!Exists()) return Clear();
+template <class TStep>
+void TOraFile::WhileOpen(TStep step) {
     Open();
     try {
-        TOraLob::ReadLob();
+        step();
     } catch (...) {
         try {
             Close();
@@ -78,6 +78,25 @@ void TOraFile::ReadLob() {
         throw;
     }
     Close();
+}
+
+void TOraFile::ReadLob() {
+    CheckLocator();
+    if (!Exists()) return Clear();
+    WhileOpen([&] { TOraLob::ReadLob(); });
+}
+
+uint64_t TOraFile::GetLength() {
+    uint64_t length = 0;
+    if (Exists()) WhileOpen([&] { length = TOraLob::GetLength(); });
+    return length;
+}
+
+uint64_t TOraFile::Read(uint64_t position, std::span<uint8_t> dest) {
+    if (IsCached()) return TOraLob::Read(position, dest);
+    uint64_t count = 0;
+    if (Exists()) WhileOpen([&] { count = TOraLob::Read(position, dest); });
+    return count;
 }
 
 void TOraFile::Commit() {

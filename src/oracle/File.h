@@ -25,6 +25,8 @@ public:
     void Open();
     void Close();
     void ReadLob() override;
+    uint64_t GetLength() override;
+    uint64_t Read(uint64_t position, std::span<uint8_t> dest) override;
 
     // The next change of the names keeps the old ones, until Commit or Cancel.
     void EnableNameRollback() { keepNames_ = true; }
@@ -36,6 +38,8 @@ private:
         std::string Directory, File;
     };
     TNames GetNames();
+    template <class TStep>
+    void WhileOpen(TStep step);
 
     bool keepNames_ = false;
     std::optional<TNames> savedNames_;

@@ -13,6 +13,10 @@ public:
     // Takes over a handle that a fetch has made; null for NULL.
     virtual void TakeInstance(void* instance) = 0;
     virtual void SetIsNull(bool isNull) = 0;
+    // Becomes a copy of a value of the same data type.
+    virtual void CopyFrom(TOraObjectValue& source) = 0;
+    // The instance belongs to a client library's object cache, which alone changes it.
+    virtual void MarkCached() = 0;
 
     // Around the run of a statement that has the value as a parameter. The handle stands at
     // GetInstancePtr for that long, and may be another one afterwards.

@@ -45,14 +45,6 @@ TVariant FromNumber(TByteView number) {
     } catch (const EConvertError&) { return TOCINumber::ToReal(number); }
 }
 
-TSQLTimeStamp ToTimeStamp(const TVariant& value) {
-    if (auto stamp = value.Get<TSQLTimeStamp>()) return *stamp;
-    if (auto stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Time;
-    if (auto date = value.Get<TDateTime>()) return ToSQLTimeStamp(*date);
-    if (value.IsText()) return StrToSQLTimeStamp(value.AsText());
-    throw EConvertError("Cannot convert type");
-}
-
 }  // namespace
 
 TOraParamDesc::TOraParamDesc(TOCICommand* command) : TParamDesc(command) {}
@@ -458,18 +450,15 @@ void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
         case fdtDateTime:
             if (value.Is<TDateTime>()) return SetItemDateTime(index, *value.Get<TDateTime>());
             if (value.Is<double>()) return SetItemDateTime(index, {value.AsDouble()});
-            return SetItemDateTime(index, ToDateTime(ToTimeStamp(value)));
+            return SetItemDateTime(index, ToDateTime(VariantToTimeStamp(value)));
         case fdtSQLTimeStamp:
         case fdtTimeStamp:
-        case fdtTimeStampLTZ: return SetItemSQLTimeStamp(index, ToTimeStamp(value));
+        case fdtTimeStampLTZ:
         case fdtSQLTimeStampOffset:
         case fdtTimeStampTZ: {
-            TSQLTimeStampOffset stamp;
-            if (value.Is<TSQLTimeStampOffset>()) stamp = *value.Get<TSQLTimeStampOffset>();
-            else if (value.IsText()) stamp = StrToSQLTimeStampOffset(value.AsText());
-            else stamp.Time = ToTimeStamp(value);
+            const bool withZone = dataType_ == fdtSQLTimeStampOffset || dataType_ == fdtTimeStampTZ;
+            const TDateTimeBytes bytes = VariantToOraDate(value, withZone);
             Alloc();
-            TDateTimeBytes bytes = SQLTimeStampOffsetToOraDate(stamp);
             return SetItemWithLength(index, bytes.Bytes, bytes.Length, bytes.Length);
         }
         case fdtIntervalYM:

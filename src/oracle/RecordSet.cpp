@@ -4,6 +4,9 @@
 
 #include "memdata/TimeStamps.h"
 #include "oracle/Connection.h"
+#include "oracle/Cursor.h"
+#include "oracle/File.h"
+#include "oracle/ObjectValue.h"
 #include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/Interval.h"
@@ -163,6 +166,62 @@ void TOCIRecordSet::ExecuteAndFetch(bool reopen) {
 
 // --- Values ---
 
+bool TOCIRecordSet::GetNull(const TFieldDesc& field, uint8_t* record) {
+    if (!TQVRecordSet::GetNull(field, record)) return false;
+    // New contents of an attribute reach the object around it with the next statement.
+    const bool isStructured = IsStructuredType(field.DataType);
+    if (!isStructured && !(field.IsBlob && field.HasParent())) return true;
+    TSharedObject* object = GetFieldObject(field, record);
+    if (!object) return true;
+    return isStructured ? static_cast<TDBObject*>(object)->GetIsNull() : static_cast<TBlob*>(object)->IsNull();
+}
+
+void TOCIRecordSet::SetNull(const TFieldDesc& field, uint8_t* record, bool isNull) {
+    if (!IsStructuredType(field.DataType)) return TQVRecordSet::SetNull(field, record, isNull);
+    if (!field.HasParent()) field.SetNullIn(record, isNull);
+    const bool hasParts = field.DataType == fdtObject || field.DataType == fdtArray || field.DataType == fdtTable;
+    auto* object = static_cast<TOraObjectValue*>(GetFieldObject(field, record));
+    if (object && (isNull || hasParts)) object->SetIsNull(isNull);
+}
+
+TRef<TOraLob> TOCIRecordSet::NewLob(const TFieldDesc& field, const TSvcCtxRef& svcCtx) const {
+    if (IsFileType(field.DataType)) {
+        auto file = MakeRef<TOraFile>(svcCtx);
+        file->EnableNameRollback();
+        return file;
+    }
+    const TLobType type = field.DataType == fdtOraBlob ? ltBlob : field.SubDataType == fdtNClob ? ltNClob : ltClob;
+    auto lob = MakeRef<TOraLob>(svcCtx, type, field.DataType == fdtWideOraClob);
+    lob->EnableRollback();
+    return lob;
+}
+
+void TOCIRecordSet::CreateComplexField(uint8_t* record, const TFieldDesc& field) {
+    const uint16_t type = field.DataType;
+    TRef<TSharedObject> value;
+    if (IsLobType(type) || IsFileType(type)) {
+        value = NewLob(field, Command().CurrentSvcCtx());
+    } else if (IsStructuredType(type)) {
+        const TOCIConnection* connection = Command().Connection();
+        if (!connection || !connection->GetConnected()) throw EError("Unsupported Disconnected mode type");
+        if (ObjectRoom()) value = ObjectRoom()->Create(type, Command().CurrentSvcCtx(), field.ObjectType);
+    } else if (type == fdtCursor) {
+        auto cursor = MakeRef<TOraCursor>();
+        cursor->Init(Command().CurrentSvcCtx());
+        value = std::move(cursor);
+    } else {
+        return TQVRecordSet::CreateComplexField(record, field);
+    }
+    Store<TSharedObject*>(field.Value(record), value.Detach());
+}
+
+void TOCIRecordSet::CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc& field) {
+    if (!IsStructuredType(field.DataType)) return TQVRecordSet::CopyComplexField(source, dest, field);
+    auto* from = static_cast<TOraObjectValue*>(SlotObject(field.Value(source)));
+    auto* to = static_cast<TOraObjectValue*>(SlotObject(field.Value(dest)));
+    if (from && to) to->CopyFrom(*from);
+}
+
 void TOCIRecordSet::GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const {
     constexpr double msecsPerDay = 86400000;
     if (hasParent) return TQVRecordSet::GetDateFromBuf(slot, dest, hasParent, format);
@@ -192,11 +251,16 @@ TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, c
                                          bool useRollback) {
     switch (kind.DataType) {
         case fdtTimeStamp:
-        case fdtTimeStampTZ:
         case fdtTimeStampLTZ: return OraDateToSQLTimeStamp({data, length});
+        case fdtTimeStampTZ: return OraDateToSQLTimeStampOffset({data, length});
         case fdtNumber: return TOCINumber::ToReal(OCINumberBytes(data));
         case fdtIntervalYM: return IntervalToText({data, 5});
         case fdtIntervalDS: return IntervalToText({data, 11});
+        case fdtXML:
+        case fdtAnyData: {
+            auto* object = static_cast<TOraObjectValue*>(SlotObject(data));
+            return object ? object->GetAsVariant() : TVariant(TNull());
+        }
         default: break;
     }
     TValueKind generic = kind;
@@ -206,15 +270,35 @@ TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, c
 
 void TOCIRecordSet::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKind& kind, uint16_t limit,
                                      uint16_t scale, const TVariant& value, bool noRounding) {
-    if (kind.DataType == fdtNumber) {
-        if (value.Is<double>() || value.Is<float>()) {
-            Store<TOCINumberValue>(slot, TOCINumber::FromReal(value.AsDouble()));
-        } else {
-            if (!value.IsInteger() && !value.IsText() && !value.Is<TCurrency>() && !value.Is<TBcd>())
-                throw EConvertError("Cannot convert type");
-            Store<TOCINumberValue>(slot, TOCINumber::FromText(value.AsText()));
+    switch (kind.DataType) {
+        case fdtNumber:
+            if (value.Is<double>() || value.Is<float>()) {
+                Store<TOCINumberValue>(slot, TOCINumber::FromReal(value.AsDouble()));
+            } else {
+                if (!value.IsInteger() && !value.IsText() && !value.Is<TCurrency>() && !value.Is<TBcd>())
+                    throw EConvertError("Cannot convert type");
+                Store<TOCINumberValue>(slot, TOCINumber::FromText(value.AsText()));
+            }
+            return;
+        case fdtTimeStamp:
+        case fdtTimeStampTZ:
+        case fdtTimeStampLTZ: {
+            const TDateTimeBytes stamp = VariantToOraDate(value, kind.DataType == fdtTimeStampTZ);
+            std::memcpy(slot, stamp.Bytes, stamp.Length);
+            Store<uint16_t>(lengthSlot, stamp.Length);
+            return;
         }
-        return;
+        case fdtIntervalYM:
+        case fdtIntervalDS: {
+            if (!value.IsText()) throw EConvertError("Cannot convert type");
+            TOCIInterval interval(kind.DataType == fdtIntervalYM ? itYearToMonth : itDayToSecond);
+            interval.FromText(value.AsText());
+            std::memcpy(slot, interval.Bytes().data(), interval.Bytes().size());
+            return;
+        }
+        case fdtXML:
+        case fdtAnyData: return static_cast<TOraObjectValue&>(*SlotObject(slot)).SetAsVariant(value);
+        default: break;
     }
     TValueKind generic = kind;
     generic.DataType = GetGenericDataType(kind.DataType);

@@ -4,6 +4,7 @@
 #include "access/RecordSet.h"
 #include "oracle/Command.h"
 #include "oracle/DataTypes.h"
+#include "oracle/Lob.h"
 #include "oracle/PieceReader.h"
 
 namespace lumaris {
@@ -59,6 +60,13 @@ public:
     // their LOBs.
     void Disconnect();
     void SetRightTrimFixedText(bool on) override;  // of output parameters too
+
+    // Objects know themselves whether they are NULL.
+    bool GetNull(const TFieldDesc& field, uint8_t* record) override;
+    void SetNull(const TFieldDesc& field, uint8_t* record, bool isNull) override;
+    // EError "Unsupported Disconnected mode type" for structured values without a session.
+    void CreateComplexField(uint8_t* record, const TFieldDesc& field) override;
+    void CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc& field) override;
 
     void GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const override;
     void PutDateToBuf(uint8_t* slot, const void* source, bool hasParent, TDateFormat format) const override;
@@ -147,6 +155,8 @@ private:
     bool FetchWindow(int32_t first, int32_t count);
     bool ComesTo(int32_t row);
     uint32_t FetchScrolled();
+
+    TRef<TOraLob> NewLob(const TFieldDesc& field, const TSvcCtxRef& svcCtx) const;
 
     void EndText(const TColumn& column, const TRows& rows);
     void EndWideText(const TColumn& column, const TRows& rows);

@@ -51,7 +51,7 @@ void TCustomOraSQLGenerator::AddReturning(const TFields& fields) {
 }
 
 void TCustomOraSQLGenerator::GenerateInsertSQL(const TFields& keyFields, const TFields& dataFields) {
-    TQVFieldDesc* key = SequenceName.empty() ? nullptr : RecordSet.SequenceKeyField();
+    TQVFieldDesc* key = SequenceMode == smPost ? RecordSet.SequenceKeyField() : nullptr;
     if (key && NewRecord && IsNullField(*key, false)) {
         sequenceField_ = key;
         returnsSequence_ = !Command().CurrentSvcCtx()->Environment->OldStyle &&

@@ -12,7 +12,10 @@ class TCustomOraSQLGenerator : public TRKSQLGenerator {
 public:
     explicit TCustomOraSQLGenerator(TOCIRecordSet& recordSet) : TRKSQLGenerator(recordSet) {}
 
-    std::string SequenceName;   // gives a new row the first key field, where that is NULL
+    // Whether the sequence gives a new row the first key field, where that is NULL.
+    enum TSequenceMode : uint8_t { smInsert, smPost };
+    TSequenceMode SequenceMode = smInsert;
+    std::string SequenceName;
     bool ReturnValues = false;  // also what the server made of the values written
 
     // Without ORDER BY and FOR UPDATE.

@@ -6,6 +6,7 @@
 #include "base/SharedObject.h"
 #include "base/Text.h"
 #include "memdata/StringHeap.h"
+#include "memdata/TimeStamps.h"
 #include "oracle/DataTypes.h"
 #include "oravalues/Interval.h"
 #include "oravalues/Number.h"
@@ -208,6 +209,21 @@ std::string IntervalToText(TByteView bytes, int digits, int places) {
     TOCIInterval interval(bytes.size() == 5 ? itYearToMonth : itDayToSecond);
     interval.SetBytes(bytes);
     return interval.ToText(digits, places);
+}
+
+TSQLTimeStamp VariantToTimeStamp(const TVariant& value) {
+    if (auto stamp = value.Get<TSQLTimeStamp>()) return *stamp;
+    if (auto stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Time;
+    if (auto date = value.Get<TDateTime>()) return ToSQLTimeStamp(*date);
+    if (value.IsText()) return StrToSQLTimeStamp(value.AsText());
+    throw EConvertError("Cannot convert type");
+}
+
+TDateTimeBytes VariantToOraDate(const TVariant& value, bool withZone) {
+    if (!withZone) return SQLTimeStampToOraDate(VariantToTimeStamp(value));
+    if (auto stamp = value.Get<TSQLTimeStampOffset>()) return SQLTimeStampOffsetToOraDate(*stamp);
+    if (value.IsText()) return SQLTimeStampOffsetToOraDate(StrToSQLTimeStampOffset(value.AsText()));
+    return SQLTimeStampOffsetToOraDate({VariantToTimeStamp(value), 0, 0});
 }
 
 int64_t NumberToTenThousandths(TByteView number) {

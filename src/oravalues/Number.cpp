@@ -90,6 +90,7 @@ void Finish(TOCINumberValue& value, bool negative, int exponent, int count) {
     if (count < MaxPairs) value.Bytes[value.Length++] = Terminator;
 }
 
+constexpr TOCINumberValue PlusInfinity{2, {0xFF, 101}}, MinusInfinity{1, {0}};
 TOCINumberValue ZeroValue() { return {1, {Zero}}; }
 
 // False when the decimal has more digits than a NUMBER.
@@ -193,7 +194,7 @@ int64_t TOCINumber::ToInt(TByteView number) {
 
 TOCINumberValue TOCINumber::FromReal(double value) {
     if (std::isnan(value)) throw EConvertError(Format(NotValid, "NaN"));
-    if (std::isinf(value)) return value > 0 ? TOCINumberValue{2, {0xFF, 101}} : TOCINumberValue{1, {0}};
+    if (std::isinf(value)) return value > 0 ? PlusInfinity : MinusInfinity;
     if (std::fabs(value) < 0x1p53 && value == std::trunc(value)) return FromInt(int64_t(value));
 
     // Few places are common. 15 digits tell every double apart, so this is its shortest form.
@@ -258,6 +259,9 @@ TOCINumberValue TOCINumber::FromText(std::string_view text) {
     size_t i = 0, end = text.size();
     while (i < end && text[i] == ' ') ++i;
     while (end > i && text[end - 1] == ' ') --end;
+    const std::string_view trimmed = text.substr(i, end - i);
+    if (trimmed == "~") return PlusInfinity;
+    if (trimmed == "-~") return MinusInfinity;
 
     Decimal decimal;
     if (i < end && (text[i] == '-' || text[i] == '+')) decimal.negative = text[i++] == '-';

@@ -54,8 +54,8 @@ public:
     static TOCINumberValue FromReal(double value);
     static double ToReal(TByteView number);  // the nearest double
 
-    // Blanks, sign, digits with at most one point, exponent, blanks. Anything else, or
-    // more digits than fit, raises "'%s' is not a valid Oracle Number value".
+    // Blanks, sign, digits with at most one point, exponent, blanks; "~" and "-~" are the
+    // infinities. Anything else, or more digits than fit, raises "'%s' is not a valid Oracle Number value".
     static TOCINumberValue FromText(std::string_view text);
 
     // Plain digits, never an exponent, no 0 before the point: "100", "-.5". Infinities

@@ -88,7 +88,7 @@ EXPORT(OCIPStreamClose) EXPORT(OCIAnyDataAccess) EXPORT(OCIAnyDataConvert) EXPOR
 // clang-format on
 
 #pragma GCC visibility push(default)
-                                                                                                extern "C" {
+                    extern "C" {
 
     void OCIClientVersion(int32_t * major, int32_t * minor, int32_t * update, int32_t * patch, int32_t * portUpdate) {
         const char* version = std::getenv("CLIENT_MAJOR_VERSION");
@@ -128,6 +128,23 @@ EXPORT(OCIPStreamClose) EXPORT(OCIAnyDataAccess) EXPORT(OCIAnyDataConvert) EXPOR
                            const void* snapIn, void* snapOut, uint32_t mode) {
         ForgetResults(stmt);
         return TGuard<&TOciTable::OCIStmtExecute>::Call(svc, stmt, err, iterations, rowOffset, snapIn, snapOut, mode);
+    }
+
+    int32_t OCILobGetLength2(void* svc, void* err, void* locator, uint64_t* length) {
+        uint32_t shortLength = 0;
+        int32_t status = TGuard<&TOciTable::OCILobGetLength>::Call(svc, err, locator, &shortLength);
+        *length = shortLength;
+        return status;
+    }
+
+    int32_t OCILobRead2(void* svc, void* err, void* locator, uint64_t* bytes, uint64_t* characters, uint64_t offset,
+                        void* buffer, uint64_t size, uint8_t, void* context, void* callback, uint16_t charset,
+                        uint8_t form) {
+        uint32_t amount = uint32_t(*characters ? *characters : *bytes);
+        int32_t status = TGuard<&TOciTable::OCILobRead>::Call(svc, err, locator, &amount, uint32_t(offset), buffer,
+                                                              uint32_t(size), context, callback, charset, form);
+        *bytes = *characters ? 2 * uint64_t(amount) : amount;
+        return status;
     }
 
     int32_t OCIStmtGetNextResult(void* stmt, void* err, void** result, uint32_t* type, uint32_t) {

@@ -348,6 +348,7 @@ TEST_F(OldInterface, SequencesAreReadAheadOfTheirRow) {
     TCustomOraSQLGenerator sql(rows);
     sql.NewRecord = fresh;
     sql.SequenceName = "ids";
+    sql.SequenceMode = sql.smPost;
     EXPECT_EQ(sql.GenerateSQL(stInsert, true),
               "begin\r\n  SELECT IDS.NEXTVAL INTO :N FROM SYS.Dual;\r\n\r\n"
               "  INSERT INTO T\n  (N)\nVALUES\n  (:N);\r\nend;");

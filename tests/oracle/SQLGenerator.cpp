@@ -115,6 +115,8 @@ TEST_F(OraGenerator, KeysComeFromSequences) {
     Rows->InitRecord(fresh);
     SQL->NewRecord = fresh;
     SQL->SequenceName = "ids";
+    EXPECT_EQ(SQL->GenerateSQL(stInsert, true).find("NEXTVAL"), std::string::npos);
+    SQL->SequenceMode = SQL->smPost;
     std::string text = SQL->GenerateSQL(stInsert, true);
     EXPECT_EQ(text, "INSERT INTO T\n  (ID)\nVALUES\n  (IDS.NEXTVAL)\r\nRETURNING\r\n  ID\r\nINTO\r\n  :ID");
     Run(text, {{"ID", TVariant()}});

@@ -102,7 +102,7 @@ void TOraObject::SetAttributeValue(std::string_view path, const uint8_t* source,
         case fdtIntervalYM:
         case fdtIntervalDS: {
             TOCIInterval value(type == fdtIntervalYM ? itYearToMonth : itDayToSecond);
-            value.SetBytes({source, length});
+            value.SetBytes({source, size_t(type == fdtIntervalYM ? 5 : 11)});
             return SetAttrAsInterval(path, value);
         }
         default: throw EError("Unknown data type");

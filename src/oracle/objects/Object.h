@@ -54,10 +54,11 @@ public:
     // Becomes a copy, also of what wasn't sent yet. A source without an instance changes nothing;
     // one that is neither of the same type nor of a subtype raises EError.
     virtual void Assign(TOraObject& source);
+    void CopyFrom(TOraObjectValue& source) override { Assign(static_cast<TOraObject&>(source)); }
 
     // --- Objects that stand in tables of their own, by way of the object cache of a client
     // library. Direct sessions raise "OCI function is not linked".
-    void MarkCached() { instance_.MarkCached(); }  // it belongs to the cache, which alone changes it
+    void MarkCached() override { instance_.MarkCached(); }  // it belongs to the cache, which alone changes it
     void Lock() { CallCache(&TOciTable::OCIObjectLock); }
     void Flush() { CallCache(&TOciTable::OCIObjectFlush); }
     void Refresh() { CallCache(&TOciTable::OCIObjectRefresh); }
