@@ -89,7 +89,6 @@ void TQVRecordSet::FetchAll() {
     while (FetchBlock(false)) {}
 }
 
-// False when the fetch was cancelled.
 bool TQVRecordSet::BeforeFetch() {
     if (fetchCanceled_) throw EError("Query opening was canceled during data fetching");
     bool cancel = false;
@@ -110,15 +109,15 @@ bool TQVRecordSet::FetchBlock(bool fetchBack) {
     if (fetchBack && !CanFetchBack()) return false;
     bool fetched = false;
     if (!FetchedAll()) {
-        if (!BeforeFetch()) return false;
+        const bool goesOn = BeforeFetch();
         try {
-            fetched = Fetch(fetchBack);
+            if (goesOn) fetched = Fetch(fetchBack);
         } catch (...) {
             (fetchBack ? bof_ : eof_) = true;
             AfterFetch();
             throw;
         }
-        AfterFetch();
+        if (goesOn) AfterFetch();
     }
     if (UnprepareAfterFetch() && Prepared() && command_->GetCursorState() == csFetched) {
         TParsedSQLType type = command_->ParsedSQLType;  // the fields stay in use

@@ -55,7 +55,7 @@ public:
     std::function<void(bool succeeded)> OnAfterExecFetch;  // behind the execution and the first rows
     std::function<void()> OnDataChanged;                   // of a view: its source has fetched
     std::function<void()> OnReopen;                        // the old rows are gone, the new ones not yet there
-    void BreakFetch() { fetchCanceled_ = true; }           // the next fetch raises; any thread may call it
+    void BreakFetch() { fetchCanceled_ = true; }           // before the next block; any thread may call it
     bool FetchedAll() const;
 
     void Prepare() override;
@@ -147,6 +147,10 @@ protected:
     virtual void ProcessFetchedBlock(TBlock* block, uint32_t count) { (void)block, (void)count; }
     // Memory beside the records. Freed at the end of the data and when FetchRows changes.
     virtual void FreeFetchBuffer() {}
+    // Returns false to fetch nothing more. Raises when BreakFetch was called.
+    virtual bool BeforeFetch();
+    bool IsFetchBroken() const { return fetchCanceled_; }
+    void ResumeFetch() { fetchCanceled_ = false; }
     virtual bool UnprepareAfterFetch() { return false; }
     virtual bool KeepsOneBlock() const { return uniDirectional_; }
 
@@ -169,7 +173,6 @@ protected:
     bool InlineStrings = true;
 
 private:
-    bool BeforeFetch();
     void AfterFetch();
     const TQVMapRule* FindMapRule(std::string_view name, uint16_t dbType, int32_t dbLength, int32_t dbScale) const;
     void MapField(TQVFieldDesc& field) const;

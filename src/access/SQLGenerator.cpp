@@ -132,8 +132,9 @@ void TRKSQLGenerator::GenerateRefreshCheckDeletedSQL(const TFields& keyFields) {
     Sections[seMiddle] += "\nORDER BY ";
 }
 
-std::string TRKSQLGenerator::GenerateRecCountSQL() {
-    const std::string& query = RecordSet.GetCommand().GetUserSQL();
+std::string TRKSQLGenerator::GenerateRecCountSQL(bool asRun) {
+    const TQVCommand& command = RecordSet.GetCommand();
+    const std::string& query = asRun ? command.GetSQL() : command.GetUserSQL();
     if (query.empty()) throw EError("No SQL statement provided");
     return "SELECT COUNT(*) FROM (\n" + query + "\n)";  // it may end with a comment
 }

@@ -48,7 +48,8 @@ public:
     std::string GenerateSQL(TStatementType type, bool modifiedFieldsOnly = false, int32_t index = -1);
     const std::vector<TGeneratedParam>& Params() const { return params_; }
 
-    virtual std::string GenerateRecCountSQL();  // the number of rows of the query
+    // The number of rows of the query: as it was written, or as the command runs it.
+    virtual std::string GenerateRecCountSQL(bool asRun = false);
     virtual std::string GenerateEmptyResultSQL();
     virtual std::string GenerateTableSQL(const std::string& tableName, std::string_view orderFields = {});
     virtual std::string GenerateSelectValues(const std::string& text) { return "SELECT " + text; }

@@ -204,6 +204,7 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
     }
     ChooseFieldType(field, countsCharacters);
     field.Required = get(oci::AttrIsNull) == 0 && field.Name != "ROWID";
+    field.ReadOnly = Command().Connection()->KeepObjectTypes && IsStructuredType(field.DataType);
     // Attributes are fields too, for those who read by name.
     if (field.ObjectType && (field.DataType == fdtObject || field.DataType == fdtArray))
         InitObjectFields(*field.ObjectType, &field);

@@ -60,6 +60,11 @@ TOCIRecordSet::TColumn TOCIRecordSet::PlanColumn(const TQVFieldDesc& field) cons
     const int32_t length = field.Length;
     const uint16_t text = field.Fixed ? oci::TypeFixedChar : oci::TypeChar;
     constexpr int32_t inBuffer = 0;  // AllocFetchBuffer finds the place
+    if (IsHeapDataType(field.DataType) && !field.Fixed && pieceLength_ > 0 && length >= pieceLength_ &&
+        !Command().CurrentSvcCtx()->Environment->OldStyle) {
+        const uint16_t type = field.DataType == fdtExtVarBytes ? oci::TypeLongRaw : oci::TypeLong;
+        return {&field, type, InPieces, -1, &T::StorePieces};
+    }
     switch (field.DataType) {
         case fdtString: return {&field, text, length, -1, &T::EndText};
         case fdtWideString: return {&field, text, 2 * length, -1, &T::EndWideText};
@@ -119,7 +124,7 @@ void TOCIRecordSet::PlanColumns() {
     for (const auto& field : FieldDescs()) {
         if (field->FieldDescKind != fdkData || field->HasParent()) continue;
         TColumn& column = columns_.emplace_back(PlanColumn(static_cast<TQVFieldDesc&>(*field)));
-        if (column.ValueSize == InPieces) column.Pieces = std::make_unique<TPieceReader>();
+        if (column.ValueSize == InPieces) column.Pieces = std::make_unique<TColumn::TPieces>();
         if (column.BufferOffset < 0) continue;
         column.BufferOffset = rowSize_ + LengthSize;
         rowSize_ += (LengthSize + column.ValueSize + 1) & ~1;
@@ -200,6 +205,7 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
                                             type, record + field.NullOffset, inPieces ? nullptr : lengths, nullptr,
                                             inPieces ? oci::ModeDynamic : uint32_t(oci::ModeDefault)));
     if (inPieces) {
+        *column.Pieces = {};
         column.FirstRecord = record;
         column.Stride = itemSize;
         command.Check(
@@ -230,16 +236,24 @@ int32_t TOCIRecordSet::TakePiece(void* context, void*, uint32_t row, void** buff
     auto& column = *static_cast<TColumn*>(context);
     uint8_t* record = column.FirstRecord + row * column.Stride;
     *indicator = record + column.Field->NullOffset;
-    try {
-        if (!SlotObject(column.Field->Value(record))) {
-            auto blob = MakeRef<TBlob>(column.Field->DataType == fdtWideMemo);
-            blob->EnableRollback();
-            SetSlotObject(column.Field->Value(record), std::move(blob));
-        }
-        column.Pieces->Offer(static_cast<TBlob&>(*SlotObject(column.Field->Value(record))), buffer, length);
-    } catch (...) {
-        *buffer = nullptr;  // out of memory: the value ends here
-    }
+    column.Pieces->Reader.Offer(
+        [&]() -> TBlob& {
+            const uint16_t type = column.Field->DataType;
+            if (IsHeapDataType(type)) {
+                auto& texts = column.Pieces->Texts;
+                if (texts.size() <= row) texts.resize(row + 1);
+                if (!texts[row]) texts[row] = MakeRef<TBlob>();
+                return *texts[row];
+            }
+            uint8_t* slot = column.Field->Value(record);
+            if (!SlotObject(slot)) {
+                auto blob = MakeRef<TBlob>(type == fdtWideMemo);
+                blob->EnableRollback();
+                SetSlotObject(slot, std::move(blob));
+            }
+            return static_cast<TBlob&>(*SlotObject(slot));
+        },
+        buffer, length);
     if (code) *code = nullptr;
     *piece = oci::PieceNext;
     return oci::ContinueCode;
@@ -271,7 +285,7 @@ uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
         throw;
     }
     for (TColumn& column : columns_) {
-        if (column.Pieces) column.Pieces->Finish();
+        if (column.Pieces) column.Pieces->Reader.Finish();
         if (column.Client) column.Client->Take(ArrayOf(column, block, count));
     }
     return count;
@@ -284,8 +298,18 @@ void TOCIRecordSet::ProcessFetchedBlock(TBlock* block, uint32_t count) {
     }
 }
 
+// With property 1003 a stop is the end of the data.
+bool TOCIRecordSet::BeforeFetch() {
+    if (!IsFetchBroken()) return TQVRecordSet::BeforeFetch();
+    if (!unprepareAfterFetch_) return false;
+    Command().SetCursorState(csFetched);
+    FreeFetchBuffer();
+    return false;
+}
+
 // All rows of the result, in calls that grow with it.
 void TOCIRecordSet::FetchAll() {
+    ResumeFetch();
     const int32_t rows = FetchRows();
     const size_t recordSize = BlockMan().ItemSize() + size_t(rowSize_);
     try {
@@ -375,6 +399,24 @@ void TOCIRecordSet::StoreHeapBytes(const TColumn& column, const TRows& rows) {
     });
 }
 
+void TOCIRecordSet::StorePieces(const TColumn& column, const TRows& rows) {
+    const TQVFieldDesc& field = *column.Field;
+    auto& texts = column.Pieces->Texts;
+    texts.resize(rows.Count);
+    uint8_t* record = rows.Records;
+    for (uint32_t i = 0; i < rows.Count; ++i, record += rows.Stride) {
+        TByteView value = texts[i] && !field.IsNullIn(record) ? texts[i]->Contents() : TByteView();
+        value = value.first(std::min(value.size(), size_t(UINT16_MAX)));
+        const size_t unit = field.DataType == fdtExtWideString ? 2 : 1;
+        field.SetValueLen(record, uint16_t(value.size() / unit));
+        if (field.IsNullIn(record)) continue;
+        char* buffer = StringHeap().NewBuf(value.size() + unit);
+        std::fill_n(std::copy(value.begin(), value.end(), buffer), unit, '\0');
+        Store<char*>(field.Value(record), buffer);
+    }
+    texts.clear();
+}
+
 void TOCIRecordSet::StoreTimeStamps(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
     rows.ForEach(
@@ -452,9 +494,11 @@ void TOCIRecordSet::StoreCursors(const TColumn& column, const TRows& rows) {
 void TOCIRecordSet::StoreObjects(const TColumn& column, const TRows& rows) {
     const TQVFieldDesc& field = *column.Field;
     const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
+    const bool isCached = Command().Connection()->KeepObjectTypes && !svcCtx->Home.IsDirect();
     auto store = [&](uint8_t* record, void* instance) {
         auto object = ObjectRoom()->Create(field.DataType, svcCtx, field.ObjectType);
         if (instance) object->TakeInstance(instance);
+        if (instance && isCached) object->MarkCached();
         SetSlotObject(field.Value(record), std::move(object));
     };
     rows.ForEach(

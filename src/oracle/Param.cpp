@@ -264,6 +264,7 @@ void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
     Alloc();
     if (objects_.empty()) return;
     CreateValueObjects();
+    pieces_ = {};
     for (size_t i = 0; i < objects_.size(); ++i) {
         if (dataType_ == fdtCursor) {
             static_cast<TOraCursor&>(*objects_[i]).Init(svcCtx);
@@ -311,13 +312,13 @@ int32_t TOraParamDesc::GiveValue(void* context, void*, uint32_t item, uint32_t, 
 int32_t TOraParamDesc::TakePiece(void* context, void*, uint32_t item, uint32_t, void** buffer, uint32_t** length,
                                  uint8_t* piece, void** indicator, uint16_t** code) noexcept {
     auto& param = *static_cast<TOraParamDesc*>(context);
-    try {
-        auto& blob = static_cast<TBlob&>(*param.objects_[item]);
-        if (*piece != oci::PieceNext) blob.Clear();
-        param.pieces_.Offer(blob, buffer, length);
-    } catch (...) {
-        *buffer = nullptr;  // out of memory: the value ends here
-    }
+    param.pieces_.Offer(
+        [&]() -> TBlob& {
+            auto& blob = static_cast<TBlob&>(*param.objects_[item]);
+            if (*piece != oci::PieceNext) blob.Clear();
+            return blob;
+        },
+        buffer, length);
     *indicator = &param.indicators_[item];
     if (code) *code = nullptr;
     *piece = oci::PieceNext;

@@ -43,8 +43,8 @@ public:
     // 1003      unprepares behind the last row
     // 1007      reads LOBs when they are asked for and not with their row
     // 1032      read only: some field holds objects
-    // 1069, 1071  kept for the caller; 1071 is the length from which on values should come
-    //           in pieces
+    // 1069      kept for the caller
+    // 1071      texts and bytes for the string heap come in pieces from this length on; 0: never
     void SetProp(int code, const TVariant& value) override;
     TVariant GetProp(int code) override;
 
@@ -54,6 +54,7 @@ public:
     void ExecuteCommand(int32_t iters = 1, int32_t offset = 0) override;
     // Whether the statement is a query or, once it has run, brought a cursor.
     bool RowsReturn() override;
+    // BreakFetch ends it without an error: the rows stay, and the next FetchAll goes on.
     void FetchAll() override;
     void Reopen() override;
     // Ends the statement and lets go of the session. The rows stay, with what was read of
@@ -101,6 +102,7 @@ protected:
     uint32_t FetchRowsInto(TBlock* block) override;
     void ProcessFetchedBlock(TBlock* block, uint32_t count) override;
     void FreeFetchBuffer() override;
+    bool BeforeFetch() override;
     bool UnprepareAfterFetch() override { return unprepareAfterFetch_; }
     uint16_t GetGenericDataType(uint16_t dataType) const override;
     // From the data dictionary, through links and synonyms: at least one call.
@@ -120,8 +122,13 @@ private:
         int32_t ValueSize;          // InPieces, NullOnly or bytes
         int32_t BufferOffset = -1;  // in a row of the fetch buffer: a 2-byte length and the value
         TConvert Convert = nullptr;
-        // Of a column that comes in pieces, while its rows are fetched.
-        std::unique_ptr<TPieceReader> Pieces = nullptr;
+        // Of a column that comes in pieces, while its rows are fetched. Texts on their way to the
+        // string heap stand here.
+        struct TPieces {
+            TPieceReader Reader;
+            std::vector<TRef<TBlob>> Texts;
+        };
+        std::unique_ptr<TPieces> Pieces = nullptr;
         // What a client library fetches in place of it.
         std::unique_ptr<TClientValues> Client = nullptr;
         uint8_t* FirstRecord = nullptr;
@@ -163,6 +170,7 @@ private:
     void StoreHeapText(const TColumn& column, const TRows& rows);
     void StoreHeapWideText(const TColumn& column, const TRows& rows);
     void StoreHeapBytes(const TColumn& column, const TRows& rows);
+    void StorePieces(const TColumn& column, const TRows& rows);
     void StoreTimeStamps(const TColumn& column, const TRows& rows);
     void StoreCurrency(const TColumn& column, const TRows& rows);
     void StoreDecimals(const TColumn& column, const TRows& rows);

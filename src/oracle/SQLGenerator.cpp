@@ -116,8 +116,8 @@ std::string TCustomOraSQLGenerator::GenerateTableSQL(const std::string& tableNam
     return order.empty() ? sql : sql + "ORDER BY " + order + "\r\n";
 }
 
-std::string TCustomOraSQLGenerator::GenerateRecCountSQL() {
-    const std::string& query = Command().GetUserSQL();
+std::string TCustomOraSQLGenerator::GenerateRecCountSQL(bool asRun) {
+    const std::string& query = asRun ? Command().GetSQL() : Command().GetUserSQL();
     if (query.empty()) throw EError("No SQL statement provided");
     TOraParser parser(query);
     std::string text = SetOrderBy(parser, {});

@@ -19,7 +19,7 @@ public:
     bool ReturnValues = false;  // also what the server made of the values written
 
     // Without ORDER BY and FOR UPDATE.
-    std::string GenerateRecCountSQL() override;
+    std::string GenerateRecCountSQL(bool asRun = false) override;
     std::string GenerateEmptyResultSQL() override { return RecordSet.GetCommand().GetUserSQL(); }
     // With the rows' ROWID, unless they have another key.
     std::string GenerateTableSQL(const std::string& tableName, std::string_view orderFields = {}) override;

@@ -120,6 +120,25 @@ TEST_F(Client, LongValuesGoInPiecesWhenTheLibraryAsks) {
     EXPECT_EQ(Library.Log, (TCalls{"piece 3 of 100000 bytes"}));
 }
 
+TEST_F(Client, PartsOfLobsAboveFourGigabytesAreRead) {
+    Library.Queries["select b from t"] = {{{"B", 113}}, {{"x"}}};
+    Library.Connect(Connection);
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.Command().LobsInMemory = false;
+    rows.SetSQL("select b from t");
+    rows.Open();
+    rows.GetNextRecord();
+    TBlob& lob = rows.GetBlob(rows.FieldDescs()[0], rows.CurrentRecord());
+    Library.Log.clear();
+    EXPECT_EQ(lob.GetSize(), 5'000'000'000u);
+    TBytes part(10);
+    EXPECT_EQ(lob.Read(4'999'999'995, part), 5u);
+    EXPECT_EQ(Library.Log, (TCalls{"read 10 at 4999999996"}));
+    rows.Close();
+    Connection.Disconnect();
+}
+
 struct DistributedTransaction : Client {
     DistributedTransaction() {
         Library.Connect(Connection);

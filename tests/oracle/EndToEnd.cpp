@@ -312,6 +312,90 @@ TEST_P(EveryWay, RowsOutliveTheirSession) {
     Connection.Connect();
 }
 
+TEST_P(EveryWay, LobsStayOnTheServerWhenAskedTo) {
+    Run("create table l (b blob, c clob)");
+    Run("insert into l values (hextoraw('0102030405'), 'Käse 😀 und Brot')");
+    Connection.UseUnicode = Connection.UnicodeLobs = true;
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.Command().LobsInMemory = false;
+    rows.SetSQL("select * from l");
+    rows.Open();
+    rows.GetNextRecord();
+    auto lob = [&](size_t i) -> TOraLob& {
+        return static_cast<TOraLob&>(rows.GetBlob(rows.FieldDescs()[i], rows.CurrentRecord()));
+    };
+    TBytes part(3);
+    EXPECT_EQ(lob(0).GetSize(), 5u);
+    EXPECT_EQ(lob(0).Read(1, part), 3u);
+    EXPECT_EQ(part, (TBytes{2, 3, 4}));
+    EXPECT_EQ(lob(0).Read(4, part), 1u);
+    EXPECT_EQ(lob(0).Read(5, part), 0u);
+    EXPECT_EQ(lob(1).GetLength(), 16u);
+    EXPECT_EQ(lob(1).GetSize(), 32u);
+    std::u16string text(3, u' ');
+    EXPECT_EQ(lob(1).Read(2, {reinterpret_cast<uint8_t*>(text.data()), 6}), 6u);
+    EXPECT_EQ(text, u"äse");
+    EXPECT_FALSE(lob(0).IsCached() || lob(1).IsCached() || lob(0).HasContents());
+
+    lob(0).Write(1, TBytes{9});  // into the whole value
+    EXPECT_TRUE(lob(0).IsCached());
+    EXPECT_EQ(lob(0).GetAsBytes(), (TBytes{1, 9, 3, 4, 5}));
+    lob(0).Cancel();
+    lob(0).SetCached(false);
+    EXPECT_EQ(lob(0).Read(1, part), 3u);
+    EXPECT_EQ(part[0], 2);
+    EXPECT_FALSE(lob(0).IsTemporary());
+    auto temporary = MakeRef<TOraLob>(Connection.SvcCtx(), ltBlob);
+    temporary->CreateTemporary();
+    EXPECT_TRUE(temporary->IsTemporary());
+    temporary = nullptr;
+
+    // What was never read is missed, and not empty.
+    rows.Disconnect();
+    for (int i = 0; i < 2; ++i) {
+        try {
+            lob(0).GetAsBytes();
+            ADD_FAILURE();
+        } catch (const EError& error) { EXPECT_STREQ(error.what(), "Lob is not allocated"); }
+    }
+    Run("drop table l");
+}
+
+TEST_P(EveryWay, LobsThatCantBeReadDontLookEmpty) {
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetProp(1007, true);
+    rows.SetSQL("select to_clob(rpad('x', 50000, 'x')) c from dual");
+    rows.Open();
+    rows.GetNextRecord();
+    Connection.Disconnect();
+    for (int i = 0; i < 2; ++i)
+        EXPECT_THROW(rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()), EError);
+    rows.Close();
+    Connection.Connect();
+}
+
+TEST_P(EveryWay, AStoppedFetchKeepsItsRows) {
+    for (bool unprepares : {false, true}) {
+        TOCIRecordSet rows;
+        rows.SetConnection(&Connection);
+        rows.SetProp(11, 10);
+        rows.SetProp(1003, unprepares);
+        rows.SetSQL("select level n from dual connect by level <= 100");
+        rows.Prepare();
+        rows.Open();
+        rows.GetNextRecord();
+        rows.BreakFetch();
+        int count = 0;
+        for (; !rows.GetEof(); rows.GetNextRecord()) ++count;
+        EXPECT_EQ(count, 10);
+        EXPECT_EQ(rows.Prepared(), !unprepares);
+        rows.FetchAll();
+        EXPECT_EQ(rows.GetRecordCount(), unprepares ? 10 : 100);
+    }
+}
+
 TEST_P(EveryWay, TextsAreUtf16WhenAskedFor) {
     for (bool environment : {false, true}) {
         Connection.Disconnect();

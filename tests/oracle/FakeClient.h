@@ -73,6 +73,17 @@ public:
             return setBefore(target, type, value, size, attribute, err);
         };
         table_.OCIStmtFetch2 = Fetch2;
+        // Every LOB has 5 GB here.
+        table_.OCILobGetLength2 = [](void*, void*, void*, uint64_t* length) -> int32_t {
+            *length = 5'000'000'000;
+            return oci::Success;
+        };
+        table_.OCILobRead2 = [](void*, void*, void*, uint64_t* bytes, uint64_t*, uint64_t offset, void*, uint64_t,
+                                uint8_t, void*, void*, uint16_t, uint8_t) -> int32_t {
+            Note(Format("read %d at %d", *bytes, offset));
+            *bytes = std::min(*bytes, 5'000'000'001 - offset);
+            return oci::Success;
+        };
         static auto executeBefore = table_.OCIStmtExecute;
         table_.OCIStmtExecute = [](void* svc, void* stmt, void* err, uint32_t iterations, uint32_t offset,
                                    const void* in, void* out, uint32_t mode) -> int32_t {

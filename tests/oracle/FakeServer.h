@@ -75,6 +75,8 @@ public:
     std::map<std::string, int> BindTypes;  // by name: the last external type
     int PrefetchRows = 0;
     uint32_t TempLobs = 0;
+    std::vector<uint16_t> DefineTypes;  // external types, by column
+    bool FillsTooMuch = false;          // pieces claim to be longer than their room
 
 protected:
     struct TBuffers {
@@ -220,9 +222,10 @@ protected:
             using TDefine = int32_t (*)(void*, void*, uint32_t, void**, uint32_t**, uint8_t*, void**, uint16_t**);
             reinterpret_cast<TDefine>(b.OutCallback)(b.Context, nullptr, uint32_t(i), &buffer, &length, &piece,
                                                      &indicator, nullptr);
+            if (!buffer) break;
             size_t count = std::min<size_t>({value.size() - sent, *length, 40000});
             std::memcpy(buffer, value.data() + sent, count);
-            *length = uint32_t(count);
+            *length = current->FillsTooMuch ? 1u << 30 : uint32_t(count);
             Store<int16_t>(indicator, 0);
             sent += count;
         } while (sent < value.size());
@@ -502,6 +505,8 @@ protected:
             auto& defines = H(stmt).Defines;
             while (defines.size() < position) defines.emplace_back();
             TBuffers& b = *std::next(defines.begin(), position - 1);
+            current->DefineTypes.resize(defines.size());
+            current->DefineTypes[position - 1] = type;
             b = {"",   static_cast<uint8_t*>(value),      size,
                  type, static_cast<uint8_t*>(indicators), reinterpret_cast<uint8_t*>(lengths)};
             *define = &b;

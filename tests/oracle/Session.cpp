@@ -186,6 +186,29 @@ TEST_F(Session, ArrayGrowsWithItsValues) {
     }
 }
 
+TEST_F(Session, LongTextsComeInPiecesFromALengthOn) {
+    const std::string text(3000, 'x');
+    Server.Queries["select * from t"] = {{{"SHORT", 1, 100}, {"TEXT", 1, 4000}, {"RAW", 23, 2000}, {"OLD", 8, 0}},
+                                         {{"abc", text, "\x01\x02", text}, TFakeRow(4), {"d", "", "r", "l"}}};
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetProp(15, false);
+    rows.SetProp(1071, 1000);
+    rows.Command().RawAsText = false;
+    rows.SetSQL("select * from t");
+    rows.Open();
+    EXPECT_EQ(Server.DefineTypes,
+              (std::vector<uint16_t>{oci::TypeChar, oci::TypeLong, oci::TypeLongRaw, oci::TypeLong}));
+    for (const auto& expected : Server.Queries["select * from t"].Rows) {
+        rows.GetNextRecord();
+        for (size_t i = 0; i < expected.size(); ++i) EXPECT_EQ(Text(rows, i), expected[i].value_or("")) << i;
+    }
+
+    // What goes wrong between the pieces is told behind the call.
+    Server.FillsTooMuch = true;
+    EXPECT_THROW(rows.Reopen(), EAssertionFailed);
+}
+
 TEST_F(Session, LongValuesTravelAsLobs) {
     std::string text(10000, 't');
     std::string arrived;

@@ -7,6 +7,7 @@
 #include "oracle/OraSQLInfo.h"
 #include "oracle/ParamTypes.h"
 #include "oracle/StatementText.h"
+#include "oracle/ValueConverters.h"
 
 namespace lumaris {
 namespace {
@@ -34,6 +35,22 @@ TEST(StatementText, CarriageReturnsStayInLiteralsOnly) {
             EXPECT_EQ(text.Text()[i], original == '\r' && text.Text()[i] == '\n' ? '\n' : original) << c.Text << i;
         }
     }
+}
+
+TEST(ValueConverters, InfiniteNumbersHaveNoDecimal) {
+    const TOCINumberValue infinity = TOCINumber::FromText("~");
+    int converters = 0;
+    for (const TOnDemandConverter& each : ValueConverters()) {
+        if (each.SourceDataType != fdtNumber || (each.DestDataType != fdtBCD && each.DestDataType != fdtFMTBCD))
+            continue;
+        TBcd value;
+        TConvertInfo info;
+        info.Source = &infinity;
+        info.Dest = &value;
+        EXPECT_EQ(each.GetConverter(info), csValueOutOfRange);
+        ++converters;
+    }
+    EXPECT_EQ(converters, 2);
 }
 
 TEST(Command, FindsParameters) {

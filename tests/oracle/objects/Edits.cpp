@@ -89,6 +89,12 @@ TEST_P(OraObjects, NewRecordsTakeEveryValue) {
     EXPECT_EQ(Ask("select object_text(v) from t"),
               "PERSON('Ann', ADDR(NULL, 5, NULL), NULL, NULL, NULL, NULL, NULL, 'a note')");
 
+    // With property 1027 objects are for reading only.
+    Connection.KeepObjectTypes = true;
+    TQuery readOnly(Connection, "select id, v from t");
+    for (const auto& field : readOnly.Rows.FieldDescs()) EXPECT_EQ(field->ReadOnly, field->Name != "ID") << field->Name;
+    readOnly.Rows.Close();
+
     // Values of objects belong to a session.
     rows.Disconnect();
     Connection.Disconnect();
