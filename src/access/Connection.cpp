@@ -148,15 +148,11 @@ void TQVConnection::DoError(const EError& error, bool& fail) {
     }
 }
 
-// Disconnects without waiting long for a server that may be gone.
+// Disconnects without waiting for a server that has gone.
 void TQVConnection::DropConnection() noexcept {
     try {
-        TVariant timeout = GetProp(4);
-        SetProp(4, int32_t(1));
-        try {
-            Disconnect();
-        } catch (...) {}
-        SetProp(4, timeout);
+        LimitWaiting(TDeadline::After(0));
+        Disconnect();
     } catch (...) {}
 }
 

@@ -10,6 +10,7 @@
 #include "access/Transaction.h"
 #include "base/Errors.h"
 #include "base/Variant.h"
+#include "base/Waiting.h"
 #include "transport/Options.h"
 #include "typemap/MapRules.h"
 
@@ -95,6 +96,9 @@ public:
     virtual void Connect(const std::string& connectString = {});
     virtual void Disconnect() = 0;
     bool GetConnected() const { return Connected; }
+    // Limits what the calls from now on wait for the server in all, where the driver can: it may
+    // have fallen silent. Who checks a connection or ends it does so first.
+    virtual void LimitWaiting(const TDeadline& deadline) noexcept { (void)deadline; }
     virtual void Ping() = 0;
     // Asks the server whether the session is still of use, and keeps the answer in
     // IsValid. Changes no transaction.

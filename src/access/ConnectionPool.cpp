@@ -19,7 +19,7 @@ std::unique_ptr<TQVConnection> TQVConnectionPool::GetConnection(std::unique_ptr<
         }
     }
     try {
-        if (connection && !IsUsable(*connection, parameters_.Validate)) connection.reset();
+        if (connection && !(IsAlive(*connection) && IsUsable(*connection, parameters_.Validate))) connection.reset();
         if (connection) {
             connection->Reused = true;
         } else {
@@ -36,24 +36,26 @@ std::unique_ptr<TQVConnection> TQVConnectionPool::GetConnection(std::unique_ptr<
     return connection;
 }
 
-bool TQVConnectionPool::Return(std::unique_ptr<TQVConnection> connection) {
+bool TQVConnectionPool::Return(std::unique_ptr<TQVConnection> connection, const TDeadline& limit) {
     std::shared_ptr<TQVConnectionPool> pool = std::exchange(connection->Pool, nullptr);
     if (!pool) throw EAssertionFailed("The connection belongs to no pool");
     connection->OnError = nullptr;
     connection->Owner = nullptr;
     connection->OnReconnectSuccess = nullptr;
     connection->OnReconnectError = nullptr;
-    return pool->PutConnection(std::move(connection));
+    return pool->PutConnection(std::move(connection), limit);
 }
 
-bool TQVConnectionPool::PutConnection(std::unique_ptr<TQVConnection> connection) {
+bool TQVConnectionPool::PutConnection(std::unique_ptr<TQVConnection> connection, const TDeadline& limit) {
     bool keep = connection->GetConnected();
     if (keep) {
         try {
+            connection->LimitWaiting(limit);
             // Also before a logoff, which may commit what is pending.
             connection->GetInternalTransaction().Rollback();
             connection->AutoCommit = true;
             keep = IsAlive(*connection) && connection->IsValid && IsUsable(*connection, false);
+            if (keep) connection->LimitWaiting({});
         } catch (...) { keep = false; }
     }
     if (keep) {
@@ -85,7 +87,9 @@ bool TQVConnectionPool::IsUsable(TQVConnection& connection, bool check) {
     }
     if (!check && connection.PoolVersion >= version) return true;
     try {
+        connection.LimitWaiting(TDeadline::After(MaxSilence));
         if (!connection.CheckIsValid()) return false;
+        connection.LimitWaiting({});
     } catch (...) { return false; }
     connection.PoolVersion = version;
     return true;
@@ -125,7 +129,7 @@ bool TQVConnectionPool::PutIdle(TIdle& idle) {
     return false;
 }
 
-void TQVConnectionPool::Validate() {
+void TQVConnectionPool::Validate(const std::stop_token& stop) {
     uint64_t previous, oldest;
     size_t count;
     int32_t toClose;
@@ -140,7 +144,7 @@ void TQVConnectionPool::Validate() {
         surplus_ = int32_t(count) - parameters_.MinPoolSize - toClose;
     }
     int32_t closed = 0;
-    for (; count > 0; --count) {
+    for (; count > 0 && !stop.stop_requested(); --count) {
         TIdle idle = TakeIdle();
         if (!idle.Connection) break;
         bool usedLately = idle.Stamp > previous;
@@ -156,7 +160,7 @@ void TQVConnectionPool::Validate() {
             ++closed;
         }
     }
-    for (; closed < toClose; ++closed) {
+    for (; closed < toClose && !stop.stop_requested(); ++closed) {
         TIdle idle = TakeIdle();
         if (!idle.Connection) break;
         idle.Connection.reset();
@@ -174,19 +178,24 @@ void TQVConnectionPool::MarkForValidation() {
     ++version_;
 }
 
-void TQVConnectionPool::Clear() {
-    std::deque<TIdle> idle;  // destroyed without the lock
-    TLock lock(mutex_);
-    idle.swap(idle_);
-    lock.unlock();
+void TQVConnectionPool::Clear(const TDeadline& limit) {
+    std::deque<TIdle> idle;
+    {
+        TLock lock(mutex_);
+        idle.swap(idle_);
+    }
+    for (TIdle& each : idle) {
+        each.Connection->LimitWaiting(limit);
+        each.Connection.reset();
+    }
 }
 
-void TQVConnectionPool::Shutdown() {
+void TQVConnectionPool::Shutdown(const TDeadline& limit) {
     {
         TLock lock(mutex_);
         closed_ = true;
     }
-    Clear();
+    Clear(limit);
 }
 
 size_t TQVConnectionPool::GetIdleCount() const {
@@ -233,7 +242,7 @@ void TQVConnectionPoolManager::Run(std::stop_token stop) {
 void TQVConnectionPoolManager::ValidatePools(const std::stop_token& stop) {
     for (const auto& pool : CopyPools()) {
         if (stop.stop_requested()) return;
-        pool->Validate();
+        pool->Validate(stop);
     }
     // A pool that nobody else knows has no connection in use, and gets none while the
     // lock is held.
@@ -250,16 +259,16 @@ void TQVConnectionPoolManager::InvalidatePools() {
     for (const auto& pool : CopyPools()) pool->Invalidate();
 }
 
-void TQVConnectionPoolManager::ClearPools() {
+void TQVConnectionPoolManager::ClearPools(const TDeadline& limit) {
     TPools pools;
     {
         std::lock_guard lock(mutex_);
         pools.swap(pools_);
     }
-    for (const auto& pool : pools) pool->Shutdown();
+    for (const auto& pool : pools) pool->Shutdown(limit);
 }
 
-void TQVConnectionPoolManager::Shutdown() {
+void TQVConnectionPoolManager::Shutdown(const TDeadline& limit) {
     std::jthread thread;
     {
         std::lock_guard lock(mutex_);
@@ -269,7 +278,7 @@ void TQVConnectionPoolManager::Shutdown() {
         thread.request_stop();
         thread.join();
     }
-    ClearPools();
+    ClearPools(limit);
 }
 
 size_t TQVConnectionPoolManager::PoolCount() const {

@@ -53,17 +53,21 @@ public:
 
     // Gives a connection back to its pool, rid of what its user left behind: handlers,
     // open work, a switched-off AutoCommit. False when the pool had no use for it: then
-    // it is disconnected. REQUIRES: connection->Pool is set.
-    static bool Return(std::unique_ptr<TQVConnection> connection);
+    // it is disconnected. Waits for a silent server until `limit`.
+    // REQUIRES: connection->Pool is set.
+    static bool Return(std::unique_ptr<TQVConnection> connection,
+                       const TDeadline& limit = TDeadline::After(MaxSilence));
 
     // Closes idle connections: outworn ones, those unused for eight calls, and an eighth
     // of what is above MinPoolSize. Meant to be called every 30 seconds.
-    void Validate();
+    void Validate(const std::stop_token& stop = {});
 
     void Invalidate();         // no connection made until now is used again
     void MarkForValidation();  // each is checked once before it is used again
-    void Clear();              // closes the idle connections
-    void Shutdown();           // and, once they return, those in use too
+    // Closes the idle connections. Silent servers hold that up until `limit`, all together.
+    void Clear(const TDeadline& limit = TDeadline::After(MaxSilence));
+    // And, once they return, those in use too.
+    void Shutdown(const TDeadline& limit = TDeadline::After(MaxSilence));
 
     size_t GetIdleCount() const;
     size_t GetTotalCount() const;  // idle and in use
@@ -75,7 +79,7 @@ private:
     };
     using TLock = std::unique_lock<std::mutex>;
 
-    bool PutConnection(std::unique_ptr<TQVConnection> connection);
+    bool PutConnection(std::unique_ptr<TQVConnection> connection, const TDeadline& limit);
     bool IsAlive(const TQVConnection& connection) const;
     bool IsUsable(TQVConnection& connection, bool check);
     TIdle TakeIdle();
@@ -112,10 +116,10 @@ public:
     std::unique_ptr<TQVConnection> GetConnection(const TQVConnectionParameters& parameters,
                                                  std::unique_ptr<TQVConnection> own = nullptr);
     void InvalidatePools();
-    void ClearPools();
+    void ClearPools(const TDeadline& limit = TDeadline::After(MaxSilence));
     // Stops the thread and closes every pool. Connections in use stay usable, and are
     // disconnected when they return.
-    void Shutdown();
+    void Shutdown(const TDeadline& limit = TDeadline::After(MaxSilence));
 
     size_t PoolCount() const;
 

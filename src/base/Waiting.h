@@ -42,6 +42,9 @@ private:
     TClock::time_point end_ = TClock::time_point::max();
 };
 
+// Milliseconds that a peer gets for an answer that nobody needs, as to a farewell.
+inline constexpr int64_t MaxSilence = 3000;
+
 // Stays set, and lets everybody pass, until it is reset.
 class TEvent {
 public:

@@ -105,8 +105,9 @@ enum TAttribute : uint32_t {
     // AttrCharsetId and AttrCharsetName choose the client's character set.
     AttrCharsetName = 20, AttrConnectTimeout = 10001, AttrIPVersion = 10002, AttrIOHandler = 10004,
     AttrSSLOptions = 10005, AttrSSHOptions = 10006, AttrHttpOptions = 10007, AttrProxyOptions = 10008,
-    // Of a logged-on direct service context, to be read: the database's character set.
-    AttrDatabaseCharsetId = 10009,
+    // Of a logged-on direct service context. To be read: the database's character set. To be
+    // set: how long the calls from now on wait for the server in all, int32 milliseconds.
+    AttrDatabaseCharsetId = 10009, AttrWaitLimit = 10011,  // negative: no limit
 };
 
 // What OCIDescribeAny has found, as AttrParamType tells.

@@ -56,10 +56,11 @@ TOCIConnection::~TOCIConnection() {
     Connections().List.erase(this);
 }
 
-void DisconnectAll() noexcept {
+void DisconnectAll(const TDeadline& limit) noexcept {
     std::lock_guard lock(Connections().Mutex);
     for (TOCIConnection* connection : Connections().List) {
         try {
+            connection->LimitWaiting(limit);
             connection->Disconnect();
         } catch (...) {
             // The next one must go too.
@@ -193,6 +194,13 @@ void TOCIConnection::Logon(const std::string& poolName) {
     Check(status);
     Check(
         svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, session, 0, oci::AttrSession, svcCtx.ErrorHandle()));
+}
+
+void TOCIConnection::LimitWaiting(const TDeadline& deadline) noexcept {
+    if (!Connected || !NativeConnection || !svcCtx_->Home.IsDirect()) return;
+    int32_t left = deadline.Left();
+    svcCtx_->API.OCIAttrSet1(svcCtx_->Handle(), oci::HandleSvcCtx, &left, 0, oci::AttrWaitLimit,
+                             svcCtx_->ErrorHandle());
 }
 
 void TOCIConnection::Disconnect() {

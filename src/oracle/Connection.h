@@ -103,6 +103,7 @@ public:
     void AssignConnect(TOCIConnection* source);
     // The same without settings. REQUIRES: whoever logged on keeps the context alive.
     void SetSvcCtx(TSvcCtxRef svcCtx);
+    void LimitWaiting(const TDeadline& deadline) noexcept override;  // in direct sessions
     void Ping() override;
     bool CheckIsValid() override;
     // Without a session, one is opened for it. The stored password stays.
@@ -231,6 +232,7 @@ private:
 };
 
 // Disconnects every connection of the process: the module calls it at its end.
-void DisconnectAll() noexcept;
+// Silent servers hold that up until `limit`, all together.
+void DisconnectAll(const TDeadline& limit = TDeadline::After(MaxSilence)) noexcept;
 
 }  // namespace lumaris

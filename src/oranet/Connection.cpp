@@ -78,19 +78,17 @@ void TTNSConnection::ConnectAddressList(const std::vector<TNetServerAddress>& ad
         addressText_ += (addressText_.empty() ? "" : ",") + address.Host + ":" + address.Port;
 
     if (addressIndex_ >= list.size()) addressIndex_ = 0;
-    const auto start = std::chrono::steady_clock::now();
+    const TDeadline end = TDeadline::After(timeout > 0 ? timeout * int64_t(1000) : -1);
     std::exception_ptr refused, unreachable, other;
     for (size_t tries = 0; tries < list.size(); tries++) {
         const TNetServerAddress& address = list[addressIndex_];
         int port = PortNumber(address.Port);
         try {
             // What the addresses before didn't need is there for the next ones.
-            auto end = start + std::chrono::seconds(timeout);
-            auto left = std::chrono::ceil<std::chrono::seconds>(end - std::chrono::steady_clock::now()).count();
-            auto share = std::max<int64_t>(left / int64_t(list.size() - tries), 1);
-            SetTimeLimit(timeout > 0 ? int(share) : 0);
+            const int share = end.Left() / int(list.size() - tries);
+            SetDeadline(end.Never() ? end : TDeadline::After(std::max(share, 1000)));
             Connect(address, port);
-            if (timeout > 0) deadline_ = end;
+            SetDeadline(end);
             return;
         } catch (const EDBError&) { refused = std::current_exception(); } catch (const SocketException&) {
             unreachable = std::current_exception();

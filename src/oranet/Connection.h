@@ -39,7 +39,7 @@ public:
 
     // Tries the addresses in turn, beginning with the one that answered last. Raises the
     // most telling of their errors when none does. `timeout`, in seconds, limits all of it, and
-    // what follows until SetTimeLimit lifts it; each address has its share.
+    // what follows until SetDeadline lifts it; each address has its share.
     void ConnectAddressList(const std::vector<TNetServerAddress>& addresses, int timeout);
 
     // "host:port,host:port": every address of the last connect, for error texts.

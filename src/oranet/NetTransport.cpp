@@ -10,12 +10,12 @@ namespace lumaris {
 
 namespace {
 
-std::unique_ptr<TQVVio> MakeTcp(TIPVersion ipVersion, const std::string& host, int port) {
-    auto vio = std::make_unique<TQVVioTcp>();
-    vio->SetIPVersion(ipVersion);
-    vio->SetHost(host);
-    vio->SetPort(port);
-    return vio;
+std::unique_ptr<TNetTransport> MakeTcpTransport(const TNetTransportOptions& options) {
+    TProxyOptions proxy = options.ProxyOptions ? *options.ProxyOptions : TProxyOptions();
+    auto makeVio = [proxy](TIPVersion ipVersion, const std::string& host, int port) {
+        return std::make_unique<TQVVioTcp>(proxy, "", host, port, ipVersion);
+    };
+    return std::make_unique<TNetVioTransport>(makeVio, !proxy.Hostname.empty());
 }
 
 }  // namespace
@@ -25,7 +25,12 @@ void TNetVioTransport::Connect(TIPVersion ipVersion, const std::string& host, in
     vio->SetConnectionTimeout(timeout);
     vio->SetSendTimeout(0);
     vio->SetReceiveTimeout(0);
-    vio->Connect();
+    try {
+        vio->Connect();
+    } catch (const SocketException& error) {
+        if (!detour_) throw;
+        throw EError(error.what());
+    }
     vio_ = std::move(vio);
 }
 
@@ -48,18 +53,22 @@ TNetTransportMakers& NetTransportMakers() {
 std::unique_ptr<TNetTransport> CreateNetTransport(std::string& protocol, const std::string& certDN,
                                                   const TNetTransportOptions& options) {
     const TNetTransportMakers& makers = NetTransportMakers();
-    std::string kind = AsciiUpper(protocol);
-    if (options.SSLOptions && options.SSLOptions->Enabled) kind = "TCPS";
-    else if (options.SSHOptions && options.SSHOptions->Enabled) kind = "SSH";
+    const std::string named = AsciiUpper(protocol);
+    const bool isSecure = named == "TCPS" || named == "SSL" || (options.SSLOptions && options.SSLOptions->Enabled);
+    std::string kind = named;
+    if (options.SSHOptions && options.SSHOptions->Enabled) kind = "SSH";
     else if (options.HttpOptions && options.HttpOptions->Enabled) kind = "HTTP";
 
-    protocol = kind == "TCPS" || kind == "SSL" ? "TCPS" : "TCP";
-    if (kind.empty() || kind == "TCP") return std::make_unique<TNetVioTransport>(MakeTcp);
-    TNetTransportMaker maker = protocol == "TCPS" ? makers.TCPS
-                               : kind == "SSH"    ? makers.SSH
-                               : kind == "HTTP"   ? makers.HTTP
-                               : kind == "HTTPS"  ? makers.HTTPS
-                                                  : nullptr;
+    protocol = isSecure ? "TCPS" : "TCP";
+    if (!isSecure && (kind.empty() || kind == "TCP")) return MakeTcpTransport(options);
+    // The address may name the tunnel, and the options TLS.
+    if (isSecure && kind == "SSH" && options.SSHOptions) options.SSHOptions->Enabled = true;
+    if (isSecure && kind.starts_with("HTTP") && options.HttpOptions) options.HttpOptions->Enabled = true;
+    TNetTransportMaker maker = isSecure          ? makers.TCPS
+                               : kind == "SSH"   ? makers.SSH
+                               : kind == "HTTP"  ? makers.HTTP
+                               : kind == "HTTPS" ? makers.HTTPS
+                                                 : nullptr;
     if (!maker) throw EDBError(12538, "ORA-12538: TNS:no such protocol adapter\n");
     return maker(options, certDN);
 }

@@ -37,7 +37,9 @@ class TNetVioTransport : public TNetTransport {
 public:
     // Makes the stream to a host, not yet connected.
     using TMaker = std::function<std::unique_ptr<TQVVio>(TIPVersion ipVersion, const std::string& host, int port)>;
-    explicit TNetVioTransport(TMaker makeVio) : makeVio_(std::move(makeVio)) {}
+    // `detour`: the stream is opened at a proxy or a tunnel. Who couldn't be reached is told by
+    // their own text then: EError in place of SocketException, which speaks of the host.
+    TNetVioTransport(TMaker makeVio, bool detour) : makeVio_(std::move(makeVio)), detour_(detour) {}
 
     void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) override;
     void Close() override { vio_.reset(); }
@@ -54,6 +56,7 @@ protected:
 
 private:
     TMaker makeVio_;
+    bool detour_;
 };
 
 // What the Oracle layer sets for a connection. Not owned.
@@ -66,7 +69,8 @@ struct TNetTransportOptions {
 };
 
 // Makes a transport of another kind; `certDN` is the certificate name that the address
-// demands, or empty. The module sets these at its start.
+// demands, or empty. The module sets these at its start. The one for TCPS puts TLS into the
+// tunnel whose options are enabled.
 using TNetTransportMaker = std::unique_ptr<TNetTransport> (*)(const TNetTransportOptions& options,
                                                               const std::string& certDN);
 struct TNetTransportMakers {
@@ -77,9 +81,9 @@ struct TNetTransportMakers {
 };
 TNetTransportMakers& NetTransportMakers();
 
-// The transport for an address of this protocol; ORA-12538 when there is none. Options
-// that are enabled win over the protocol. `protocol` becomes the one that the connect
-// descriptor names: TCPS over TLS, TCP in every tunnel.
+// The transport for an address of this protocol; ORA-12538 when there is none. The protocol
+// and the enabled options count together: TLS runs inside a tunnel. `protocol` becomes the one
+// that the connect descriptor names: TCPS over TLS, else TCP.
 std::unique_ptr<TNetTransport> CreateNetTransport(std::string& protocol, const std::string& certDN,
                                                   const TNetTransportOptions& options);
 

@@ -125,17 +125,15 @@ void TPacketStream::SetSendLimit(size_t checksumLength, bool blockCipher) {
 
 // ---------------------------------------------------------------- receiving
 
-void TPacketStream::SetTimeLimit(int seconds) {
-    deadline_ = seconds > 0 ? std::chrono::steady_clock::now() + std::chrono::seconds(seconds)
-                            : std::chrono::steady_clock::time_point();
-    if (transport_) transport_->SetReceiveTimeout(seconds);
+void TPacketStream::SetDeadline(const TDeadline& deadline) {
+    deadline_ = deadline;
+    if (transport_ && deadline.Never()) transport_->SetReceiveTimeout(0);
 }
 
 int TPacketStream::TimeLeft() const {
-    if (deadline_ == std::chrono::steady_clock::time_point()) return 0;
-    auto left = std::chrono::ceil<std::chrono::seconds>(deadline_ - std::chrono::steady_clock::now()).count();
-    if (left <= 0) throw SocketException("Connection timed out", ETIMEDOUT);
-    return int(left);
+    if (deadline_.Never()) return 0;
+    if (deadline_.Passed()) throw SocketException("Connection timed out", ETIMEDOUT);
+    return std::max((deadline_.Left() + 999) / 1000, 1);
 }
 
 // Has `count` bytes from nextPacket_ on in the buffer, and whatever else has arrived.

@@ -9,11 +9,11 @@
 // 1 break, 2 reset.
 #pragma once
 
-#include <chrono>
 #include <memory>
 #include <mutex>
 
 #include "base/Bytes.h"
+#include "base/Waiting.h"
 #include "oranet/NetErrors.h"
 #include "oranet/NetTransport.h"
 #include "oranet/Ttc.h"
@@ -64,8 +64,10 @@ public:
     // Grows with every packet of a request, so that the owner of queued messages knows theirs.
     uint32_t RequestNumber() const { return requestNumber_; }
 
-    // Limits all that is waited for from now on, in seconds, until it is set anew; 0 doesn't.
-    void SetTimeLimit(int seconds);
+    // Limits all that is waited for from now on, until it is set anew. What comes too late
+    // raises SocketException with ETIMEDOUT.
+    void SetDeadline(const TDeadline& deadline);
+    const TDeadline& Deadline() const { return deadline_; }
 
     // Says goodbye (a DATA packet with flags 64) and closes; the stream can connect anew.
     void Disconnect();
@@ -99,7 +101,7 @@ protected:
 
     std::unique_ptr<TNetTransport> transport_;
     std::unique_ptr<TAnoNegotiator> negotiator_;
-    std::chrono::steady_clock::time_point deadline_{};  // none: the epoch
+    TDeadline deadline_;
     size_t sdu_ = DefaultSDU;
     size_t sendLimit_ = DefaultSDU;  // the longest packet before sealing
 

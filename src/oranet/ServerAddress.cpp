@@ -55,15 +55,23 @@ public:
         if (Next() != lcEnd) RaiseUnresolved();
 
         std::vector<TNetServerAddress> result;
+        std::string otherProtocol;
         for (const TDescription& description : descriptions_)
             for (const TNetServerAddress& address : description.Addresses) {
-                if (!SameText(address.Protocol, "TCP") && !SameText(address.Protocol, "TCPS")) continue;
+                if (!SameText(address.Protocol, "TCP") && !SameText(address.Protocol, "TCPS")) {
+                    otherProtocol = address.Protocol;
+                    continue;
+                }
                 TNetServerAddress& complete = result.emplace_back(description.Common);
                 complete.Protocol = address.Protocol;
                 complete.Host = address.Host;
                 complete.Port = address.Port;
             }
-        return result;
+        if (!result.empty()) return result;
+        // Not the default address: that may be another database.
+        if (otherProtocol.empty())
+            throw EDBError(12533, "ORA-12533: TNS:illegal ADDRESS parameters: the descriptor has no ADDRESS\n");
+        throw EDBError(12538, Format("ORA-12538: TNS:no such protocol adapter: %s\n", otherProtocol));
     }
 
 private:

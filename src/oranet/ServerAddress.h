@@ -8,7 +8,8 @@
 
 namespace lumaris {
 
-// What is left out gets its default. A descriptor that can't be read raises ORA-12154.
+// What is left out gets its default. A descriptor that can't be read raises ORA-12154;
+// one without an address over TCP or TCPS ORA-12533 or, with another protocol, ORA-12538.
 std::vector<TNetServerAddress> ParseServerAddress(std::string_view text);
 
 }  // namespace lumaris

@@ -94,7 +94,7 @@ int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, uint32_t, uint32_t mode) {
 }
 
 void TNetSvcCtx::BeginSession() {
-    GetConnection().SetTimeLimit(0);  // calls may take their time
+    GetConnection().SetDeadline({});  // calls may take their time
     LoggedOn = true;
 }
 
@@ -230,10 +230,18 @@ void TNetSvcCtx::AskForRegions() {
     }
 }
 
+// Nobody waits longer for an answer that he can do without than he would for a connection.
+void TNetSvcCtx::LimitWaiting(int64_t milliseconds) {
+    if (ConnectTimeout > 0) milliseconds = std::min(milliseconds, ConnectTimeout * int64_t(1000));
+    GetConnection().SetDeadline(TDeadline::After(milliseconds));
+}
+
 int32_t TNetSvcCtx::Logoff(TNetErrorHandle*) {
     if (!LoggedOn) return oci::Error;
+    if (GetConnection().Deadline().Never()) LimitWaiting(MaxSilence);
     for (auto& statement : LobStatements) statement.reset();
     try {
+        if (GetConnection().Deadline().Passed()) GetConnection().Abort();
         WriteFunctionHeader(FnLogoff);
         ReadCallReply(nullptr);
     } catch (const std::exception&) {

@@ -169,6 +169,7 @@ public:
     void ReadDataTypesReply(uint8_t fieldVersion);
 
 private:
+    void LimitWaiting(int64_t milliseconds);
     void Attach(bool passwordChange);
     void AskVersion();  // number and banner: call 59
     int32_t Authenticate(TNetErrorHandle* error, const TNetCredentials& who);

@@ -99,6 +99,8 @@ void TPythonConnection::ApplyPooling() {
 
 void TPythonConnection::Close() {
     TAllSteps steps;
+    const TDeadline limit = FarewellLimit();
+    if (core_) core_->LimitWaiting(limit);
     while (!cursors_.empty()) {
         TPythonCursor* cursor = cursors_.back();
         cursors_.pop_back();
@@ -106,7 +108,7 @@ void TPythonConnection::Close() {
     }
     if (!core_) return steps.RaiseFirst();
     if (core_->Pool) {
-        steps.Run([&] { TQVConnectionPool::Return(std::move(core_)); });  // rolls back
+        steps.Run([&] { TQVConnectionPool::Return(std::move(core_), limit); });  // rolls back
     } else if (IsConnected()) {
         if (InTransaction()) steps.Run([&] { Rollback(); });
         steps.Run([&] { core_->Disconnect(); });

@@ -6,6 +6,7 @@
 #include "oracle/OraConverters.h"
 #include "oracle/objects/Object.h"
 #include "oranet/DirectApi.h"
+#include "python/PyRef.h"
 #include "python/Transports.h"
 
 namespace lumaris {
@@ -40,10 +41,17 @@ void OpenSystem() {
     TOraConverterManager::Instance();  // names the database types
 }
 
+TDeadline FarewellLimit() {
+    if (!Py_IsFinalizing()) return TDeadline::After(MaxSilence);
+    static const TDeadline last = TDeadline::After(MaxSilence);
+    return last;
+}
+
 void CloseSystem() {
-    Pools().Manager.reset();
+    const TDeadline limit = FarewellLimit();
+    if (auto manager = std::move(Pools().Manager)) manager->Shutdown(limit);
     if (systemOwner != getpid()) return;
-    DisconnectAll();
+    DisconnectAll(limit);
     TOracleHomes::Instance().ReleaseAll();
 }
 

@@ -9,6 +9,10 @@ namespace lumaris {
 void OpenSystem();   // may be called again
 void CloseSystem();  // ends the pools and disconnects what is still connected
 
+// Until when a connection that ends now waits for its server. When the interpreter ends, all
+// connections share one limit.
+TDeadline FarewellLimit();
+
 // The pools of the process.
 TQVConnectionPoolManager& PoolManager();
 

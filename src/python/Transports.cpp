@@ -1,5 +1,6 @@
 #include "python/Transports.h"
 
+#include "base/Text.h"
 #include "http/SecureConnection.h"
 #include "http/Tunnel.h"
 #include "oranet/NetTransport.h"
@@ -11,32 +12,48 @@ namespace lumaris {
 
 namespace {
 
-// Options are switched on by a successful connect only: enabled, they count for every
-// address that is tried.
+enum class TWay { Tcp, Ssh, Http };
+
+// What the connection to the database runs on, TLS or the protocol itself.
+std::unique_ptr<TQVVio> MakeCarrier(TWay way, const TNetTransportOptions& options, TIPVersion ipVersion,
+                                    const std::string& host, int port) {
+    const TProxyOptions proxy = options.ProxyOptions ? *options.ProxyOptions : TProxyOptions();
+    if (way == TWay::Tcp) return std::make_unique<TQVVioTcp>(proxy, "", host, port, ipVersion);
+    const THttpOptions http = options.HttpOptions ? *options.HttpOptions : THttpOptions();
+    // An SSH server may itself be reached through the script.
+    if ((way == TWay::Http || http.Enabled) && Trim(http.Url).empty())
+        throw EError("HttpUrl is not specified: UseHttp needs the address of a tunnel script");
+    if (way == TWay::Http) return std::make_unique<TQVVioHttp>(nullptr, http, proxy, host, port, ipVersion);
+    if (options.SSHOptions->Username.empty()) options.SSHOptions->Username = "opc";
+    TIOTarget target{.Hostname = host, .Port = port, .IPVersion = ipVersion, .SSH = *options.SSHOptions};
+    target.Http = http;
+    target.Proxy = proxy;
+    return std::make_unique<TQVVioHandler>(std::move(target), std::make_shared<TSSHIOHandler>());
+}
+
 class TTunnelTransport : public TNetVioTransport {
 public:
-    TTunnelTransport(bool& enabled, TMaker makeVio) : TNetVioTransport(std::move(makeVio)), enabled_(enabled) {}
+    // `enabled` is switched on by a successful connect only: then it counts for every address
+    // that is tried.
+    TTunnelTransport(bool& enabled, TMaker makeVio, bool detour)
+        : TNetVioTransport(std::move(makeVio), detour), enabled_(enabled) {}
 
     void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) override {
         TNetVioTransport::Connect(ipVersion, host, port, timeout);
         enabled_ = true;
     }
 
+    // The listener has handed the connection to somebody who knows nothing of the first handshake.
+    void Renegotiate() override {
+        auto* stream = dynamic_cast<TTlsStream*>(vio_.get());
+        if (!stream) return;
+        stream->SetIsSecure(false);
+        stream->SetIsSecure(true);
+    }
+
 private:
     bool& enabled_;
 };
-
-std::unique_ptr<TNetTransport> MakeSshTransport(const TNetTransportOptions& options, const std::string&) {
-    if (!options.SSHOptions) throw EError("SSHOptions is not specified");
-    if (options.SSHOptions->Username.empty()) options.SSHOptions->Username = "opc";
-    auto makeVio = [options](TIPVersion ipVersion, const std::string& host, int port) {
-        TIOTarget target{.Hostname = host, .Port = port, .IPVersion = ipVersion, .SSH = *options.SSHOptions};
-        if (options.HttpOptions) target.Http = *options.HttpOptions;
-        if (options.ProxyOptions) target.Proxy = *options.ProxyOptions;
-        return std::make_unique<TQVVioHandler>(std::move(target), std::make_shared<TSSHIOHandler>());
-    };
-    return std::make_unique<TTunnelTransport>(options.SSHOptions->Enabled, makeVio);
-}
 
 // Through a script on a web server. Each write would be a request: so they collect until
 // somebody reads, which is how this protocol takes turns.
@@ -83,41 +100,37 @@ private:
     std::atomic<bool> reading_ = false;
 };
 
-std::unique_ptr<TNetTransport> MakeHttpTransport(const TNetTransportOptions& options, const std::string&) {
-    if (!options.HttpOptions) throw EError("HttpOptions is not specified");
-    auto makeVio = [options](TIPVersion ipVersion, const std::string& host, int port) {
-        TProxyOptions proxy = options.ProxyOptions ? *options.ProxyOptions : TProxyOptions();
-        return std::make_unique<TQVVioHttp>(nullptr, *options.HttpOptions, proxy, host, port, ipVersion);
-    };
-    return std::make_unique<THttpTransport>(options.HttpOptions->Enabled, makeVio);
+std::unique_ptr<TNetTransport> MakeTransport(TWay way, const TNetTransportOptions& options, bool& enabled,
+                                             TNetVioTransport::TMaker makeVio) {
+    const bool detour = way != TWay::Tcp || (options.ProxyOptions && !options.ProxyOptions->Hostname.empty());
+    if (way == TWay::Http) return std::make_unique<THttpTransport>(enabled, std::move(makeVio), detour);
+    return std::make_unique<TTunnelTransport>(enabled, std::move(makeVio), detour);
 }
 
-class TTlsTransport : public TTunnelTransport {
-public:
-    using TTunnelTransport::TTunnelTransport;
+template <TWay way>
+std::unique_ptr<TNetTransport> MakeTunnel(const TNetTransportOptions& options, const std::string&) {
+    if (way == TWay::Ssh && !options.SSHOptions) throw EError("SSHOptions is not specified");
+    if (way == TWay::Http && !options.HttpOptions) throw EError("HttpOptions is not specified");
+    auto makeVio = [options](TIPVersion ipVersion, const std::string& host, int port) {
+        return MakeCarrier(way, options, ipVersion, host, port);
+    };
+    return MakeTransport(way, options, way == TWay::Ssh ? options.SSHOptions->Enabled : options.HttpOptions->Enabled,
+                         makeVio);
+}
 
-    // The listener has handed the connection to somebody who knows nothing of the first handshake.
-    void Renegotiate() override {
-        auto& stream = static_cast<TTlsStream&>(*vio_);
-        stream.SetIsSecure(false);
-        stream.SetIsSecure(true);
-    }
-};
-
+// TLS goes all the way to the database, also inside a tunnel.
 std::unique_ptr<TNetTransport> MakeTlsTransport(const TNetTransportOptions& options, const std::string& certDN) {
     if (!options.SSLOptions) throw EError("SSLOptions is not specified");
-    auto makeVio = [options, certDN](TIPVersion ipVersion, const std::string& host, int port) {
-        THxSecurityOptions security = MakeSecurityOptions(*options.SSLOptions, host, certDN);
-        TProxyOptions proxy = options.ProxyOptions ? *options.ProxyOptions : TProxyOptions();
-        std::unique_ptr<TQVVio> carrier;
-        if (options.HttpOptions && options.HttpOptions->Enabled)
-            carrier = std::make_unique<TQVVioHttp>(nullptr, *options.HttpOptions, proxy, host, port, ipVersion);
-        else carrier = std::make_unique<TQVVioTcp>(proxy, "", host, port, ipVersion);
-        auto stream = std::make_unique<TTlsStream>(std::move(carrier), std::move(security));
+    const TWay way = options.SSHOptions && options.SSHOptions->Enabled     ? TWay::Ssh
+                     : options.HttpOptions && options.HttpOptions->Enabled ? TWay::Http
+                                                                           : TWay::Tcp;
+    auto makeVio = [=](TIPVersion ipVersion, const std::string& host, int port) {
+        auto stream = std::make_unique<TTlsStream>(MakeCarrier(way, options, ipVersion, host, port),
+                                                   MakeSecurityOptions(*options.SSLOptions, host, certDN));
         stream->SetIsSecure(true);
         return stream;
     };
-    return std::make_unique<TTlsTransport>(options.SSLOptions->Enabled, makeVio);
+    return MakeTransport(way, options, options.SSLOptions->Enabled, makeVio);
 }
 
 }  // namespace
@@ -126,8 +139,8 @@ void SetTransportMakers() {
     TNetTransportMakers& makers = NetTransportMakers();
     makers.TCPS = MakeTlsTransport;
     if (!DefaultTlsHandler()) DefaultTlsHandler() = std::make_shared<TSSLIOHandler>();
-    makers.SSH = MakeSshTransport;
-    makers.HTTP = makers.HTTPS = MakeHttpTransport;
+    makers.SSH = MakeTunnel<TWay::Ssh>;
+    makers.HTTP = makers.HTTPS = MakeTunnel<TWay::Http>;
 }
 
 }  // namespace lumaris

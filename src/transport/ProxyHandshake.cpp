@@ -66,13 +66,9 @@ TSockAddr Resolve(const std::string& host, TIPVersion version) {
 
 void AddAddress(TBytes& message, const std::string& host, int port, bool resolve, TIPVersion version) {
     TSockAddr address;
-    bool isAddress = ParseIPv4(host, address);
-    if (!isAddress && host.find(':') != host.npos) {
-        address = Resolve(host, ivIPv6);
-        isAddress = true;
-    }
+    bool isAddress = ParseIPv4(host, address) || host.find(':') != host.npos;
     if (isAddress || resolve) {
-        if (!isAddress) address = Resolve(host, version);
+        if (address.IsEmpty()) address = Resolve(host, version);
         std::string_view bytes = address.Bytes();
         message.push_back(bytes.size() == 4 ? 1 : 4);
         message.insert(message.end(), bytes.begin(), bytes.end());

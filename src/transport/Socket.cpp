@@ -98,6 +98,7 @@ bool ParseIPv4(std::string_view text, TSockAddr& address) {
 
 bool ResolveHost(const std::string& host, TIPVersion version, TSockAddr& address, int& errorCode) {
     errorCode = 0;
+    if (host.find(':') != host.npos) version = ivIPv6;  // no name has one
     if (version != ivIPv6 && ParseIPv4(host, address)) return true;
     for (int family : {AF_INET6, AF_INET}) {
         if (version == (family == AF_INET ? ivIPv6 : ivIPv4)) continue;

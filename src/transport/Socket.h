@@ -72,8 +72,8 @@ private:
 // Four decimal numbers up to 255. False for anything else.
 bool ParseIPv4(std::string_view text, TSockAddr& address);
 
-// The first address of a host name or address text. The family follows the version;
-// ivIPBoth takes an IPv4 address only when there is no IPv6 one. False when there is
+// The first address of a host name or address text. The family follows the version, except
+// for an address in IPv6 form; ivIPBoth takes an IPv4 one only when there is no IPv6 one. False when there is
 // none: `errorCode` is then the system's code, often 0.
 bool ResolveHost(const std::string& host, TIPVersion version, TSockAddr& address, int& errorCode);
 

@@ -139,6 +139,10 @@ void TQVVioTcp::Fail(std::string_view format, int code, const std::string* name)
     throw SocketException(message, code);
 }
 
+TDeadline TQVVioTcp::OpeningLimit() const {
+    return TDeadline::After(connectionTimeout_ < 1 ? -1 : int64_t(connectionTimeout_) * 1000);
+}
+
 void TQVVioTcp::Connect() {
     if (host_.empty()) host_ = "localhost";
     bool callerSpeaks = proxy_.CallerSpeaksToProxy && proxy_.SocksVersion == svNoSocks;
@@ -151,14 +155,19 @@ void TQVVioTcp::Connect() {
     }
     if (proxyHost.empty()) return Open(TMode::Connect, host_, port_);
 
+    const TDeadline limit = OpeningLimit();
     Open(TMode::Connect, proxyHost, proxyPort);
     if (callerSpeaks) return;
+    opening_ = limit;
     try {
         AskProxyForTunnel(*this, proxy_, userAgent_, host_, port_, ipVersion_);
     } catch (...) {
+        opening_ = {};
         CloseSocket();
+        if (limit.Passed()) throw SocketException(Format(ConnectTimedOut, proxyHost));
         throw;
     }
+    opening_ = {};
 }
 
 void TQVVioTcp::Bind() {
@@ -177,7 +186,7 @@ void TQVVioTcp::Open(TMode mode, std::string host, int port) {
         Reset();
     }
     try {
-        TDeadline deadline = TDeadline::After(connectionTimeout_ < 1 ? -1 : int64_t(connectionTimeout_) * 1000);
+        TDeadline deadline = OpeningLimit();
         TSockAddr address;
         int code = 0;
         switch (ResolveHost(host, ipVersion_, deadline, *waker, address, code)) {
@@ -256,6 +265,10 @@ void TQVVioTcp::ShutdownSocket(int how) {
 size_t TQVVioTcp::ReadNoWait(std::span<uint8_t> buffer) {
     TSocketRef socket = OpenSocket();
     ClearError(Receiving);
+    if (!opening_.Never() && WaitForSocket(socket->Fd(), POLLIN, opening_) == TWaitResult::TimedOut) {
+        SetError(Receiving, EAGAIN, std::string(ErrorText(EAGAIN)));
+        return 0;
+    }
     TDeadline deadline = TDeadline::After(receiveTimeout_ > 0 ? receiveTimeout_ * int64_t(1000) : -1);
     while (true) {
         ssize_t count = recv(socket->Fd(), buffer.data(), buffer.size(), 0);

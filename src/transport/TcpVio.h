@@ -77,6 +77,7 @@ private:
     void RefuseWhileConnected(std::string_view message);
     [[noreturn]] void Fail(std::string_view format, int code, const std::string* name = nullptr);
 
+    TDeadline OpeningLimit() const;
     void Open(TMode mode, std::string host, int port);
     void ConnectTo(const TSocketRef& socket, const TSockAddr& address, const std::string& host,
                    const TDeadline& deadline, const TWaker& waker);
@@ -90,6 +91,7 @@ private:
     std::string userAgent_;
     TProxyOptions proxy_;
     bool systemProxyFound_ = false;
+    TDeadline opening_;  // set while a proxy is asked
 
     std::atomic<int> connectionTimeout_ = 0;
     std::atomic<int> sendTimeout_ = 0;

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "../server/StandIn.h"
+#include "access/ConnectionPool.h"
 #include "oracle/Alerter.h"
 #include "oracle/Connection.h"
 #include "oracle/Descriptors.h"
@@ -110,6 +111,26 @@ TEST_P(EveryWay, LateCallsAreBroken) {
     Connection.Disconnect();
     std::remove(certificate.c_str());
     std::remove((certificate + ".crt").c_str());
+}
+
+TEST_F(EndToEnd, PoolsEndThoughTheirServerIsSilent) {
+    using namespace std::chrono_literals;
+    TStandIn silent;
+    TQVConnectionPoolManager pools(nullptr, 1s);
+    std::vector<std::unique_ptr<TQVConnection>> connections;
+    for (int i = 0; i < 10; ++i) {
+        auto own = std::make_unique<TOCIConnection>();
+        Prepare(*own);
+        own->Server = silent.Address();
+        connections.push_back(pools.GetConnection({}, std::move(own)));
+        connections.back()->Connect();
+    }
+    for (auto& connection : connections) TQVConnectionPool::Return(std::move(connection));
+    silent.Pause();
+    std::this_thread::sleep_for(2500ms);  // unused since the last time, they are being asked now
+    auto start = std::chrono::steady_clock::now();
+    pools.Shutdown();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
 }
 
 TEST_P(EveryWay, PasswordsChangeWithAndWithoutASession) {

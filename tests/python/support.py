@@ -5,6 +5,7 @@ With OCIDLL set, the connections go through that client library; else they are d
 
 import os
 import pathlib
+import subprocess
 import sys
 import unittest
 
@@ -15,6 +16,7 @@ import oracle  # noqa: E402
 
 
 CLIENT = "OCIDLL" in os.environ
+has_sshd = unittest.skipUnless(os.path.exists("/usr/sbin/sshd"), "there is no sshd")
 direct_only = unittest.skipIf(CLIENT, "concerns direct connections")
 
 
@@ -23,6 +25,17 @@ def parameters(server, **others):
     if CLIENT:
         where = {"Direct": False, "Server": server.address}
     return {**where, "UserName": server.user, "Password": server.password, **others}
+
+
+def through_ssh(test):
+    """The parameters for a way through an SSH server, which runs until the class or test ends."""
+    sshd = subprocess.Popen(["/usr/bin/python3", str(pathlib.Path(__file__).parents[1] / "ssh" / "sshd.py")],
+                            stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+    (test.addClassCleanup if isinstance(test, type) else test.addCleanup)(sshd.__exit__, None, None, None)
+    port, user, folder = sshd.stdout.readline().split()
+    test.sshd = sshd
+    return {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": int(port), "SSHUserName": user,
+            "SSHClientKey": f"{folder}/rsa", "SSHServerKey": f"{folder}/host_ed25519.pub"}
 
 
 class DatabaseTest(unittest.TestCase):

@@ -61,8 +61,25 @@ class RefusedTest(DatabaseTest):
         self.assert_refused("12154", "ORA-12154: TNS:could not resolve the connect identifier specified",
                             Server=f"(DESCRIPTION={item}{data}", **user)
         self.assert_refused("12538", "ORA-12538: TNS:no such protocol adapter", Server="ipc://" + self.server.address, **user)
+        # Never the default address: that may be another database.
+        self.assert_refused("12538", "ORA-12538: TNS:no such protocol adapter: IPC",
+                            Server=f"(DESCRIPTION=(ADDRESS=(PROTOCOL=IPC)(KEY=x)){data})", **user)
+        self.assert_refused("12533", "ORA-12533: TNS:illegal ADDRESS parameters: the descriptor has no ADDRESS",
+                            Server=f"(DESCRIPTION={data})", **user)
         self.assert_refused("1", "NET: Service unavailable\r<Host = 127.0.0.1:1,127.0.0.1:1>",
                             Server=f"(DESCRIPTION={dead}{dead}{data})", **user)
+
+    def test_a_proxy(self):
+        with launch.Proxy() as proxy:
+            self.connect(**proxy.settings).close()
+            self.assertEqual(proxy.ask(), [f"127.0.0.1:{self.server.port}"])
+            os.kill(proxy.process.pid, signal.SIGSTOP)
+            with self.assertRaisesRegex(oracle.OperationalError, "'127.0.0.1': Connection timed out"):
+                self.connect(ConnectionTimeout=1, **proxy.settings)
+        with self.assertRaises(oracle.OperationalError) as caught:
+            self.connect(Host="database", ProxyHostName="127.0.0.1", ProxyPort=1)
+        self.assertRegex(str(caught.exception), "127.0.0.1'.*\\s+Connection refused")
+        self.assertNotIn("database", str(caught.exception))
 
     def test_peers_that_are_no_listeners(self):
         for answer, text in ((b"HTTP/1.1 400 Bad Request\r\n\r\n", "NET: Net error 204"),
@@ -98,7 +115,11 @@ class PhasesTest(unittest.TestCase):
             self.skipTest("no IPv6 here")
         with server:
             address = f"[::1]:{server.port}/orcl"
-            oracle.connect(Direct=True, Server=address, IPVersion="IPv6", UserName="scott", Password="tiger").close()
+            user = {"Direct": True, "UserName": "scott", "Password": "tiger"}
+            for settings in ({"Server": address, "IPVersion": "IPv6"}, {"Server": address},
+                             {"Host": "::1", "Port": server.port, "ServiceName": "orcl", "IPVersion": "IPv4"}):
+                with self.subTest(settings):
+                    oracle.connect(**settings, **user).close()
 
     def test_an_old_verifier_says_which_passwords_it_takes(self):
         for password, reason in ("tiger", None), ("grün", "letters beyond ASCII"):

@@ -35,6 +35,11 @@ class HttpTunnelTest(unittest.TestCase):
                 connection.close()
                 text, image = text[:5000], image[:70000]
 
+    def test_the_script_needs_an_address(self):
+        for others in {}, {"UseSSL": True}, {"UseSSH": True, "SSHHostName": "127.0.0.1"}:
+            with self.subTest(others), self.assertRaisesRegex(oracle.OperationalError, "HttpUrl"):
+                oracle.connect(**parameters(self.server, UseHttp=True, **others))
+
     def test_few_requests(self):
         with launch.Tunnel() as script:
             cursor = self.connect(script).cursor()

@@ -10,28 +10,21 @@ import unittest
 import warnings
 
 import oracle
-from support import direct_only, launch, parameters
-
-PROGRAM = pathlib.Path(__file__).parents[1] / "ssh" / "sshd.py"
+from support import direct_only, has_sshd, launch, parameters, through_ssh
 
 
 @direct_only
-@unittest.skipUnless(os.path.exists("/usr/sbin/sshd"), "there is no sshd")
+@has_sshd
 class SshTest(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
         cls.server = launch.StandIn()
         cls.addClassCleanup(cls.server.stop)
-        cls.sshd = subprocess.Popen(["/usr/bin/python3", str(PROGRAM)], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
-                                    text=True)
-        cls.addClassCleanup(cls.sshd.__exit__, None, None, None)
-        port, cls.user, folder = cls.sshd.stdout.readline().split()
-        cls.port, cls.folder = int(port), pathlib.Path(folder)
+        cls.way = through_ssh(cls)
+        cls.user, cls.folder = cls.way["SSHUserName"], pathlib.Path(cls.way["SSHClientKey"]).parent
 
     def connect(self, **others):
-        settings = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": self.port, "SSHUserName": self.user,
-                    "SSHClientKey": str(self.folder / "rsa"), "SSHServerKey": str(self.folder / "host_ed25519.pub")}
-        return oracle.connect(**parameters(self.server, **{**settings, **others}))
+        return oracle.connect(**parameters(self.server, **{**self.way, **others}))
 
     def test_a_day_at_work(self):
         connection = self.connect()
@@ -70,6 +63,12 @@ class SshTest(unittest.TestCase):
             for _ in range(2):
                 self.connect(SSHServerKey=None, SSHStoragePath=folder).close()
                 self.assertEqual(len(os.listdir(folder)), 1)
+
+    def test_a_gate_that_is_closed_is_named(self):
+        with self.assertRaises(oracle.OperationalError) as caught:
+            self.connect(Host="database", SSHPort=1)
+        self.assertRegex(str(caught.exception), "127.0.0.1'.*\\s+Connection refused")
+        self.assertNotIn("database", str(caught.exception))
 
     def test_a_forked_child_leaves_the_tunnel_alone(self):
         connection = self.connect()

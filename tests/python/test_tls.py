@@ -10,7 +10,7 @@ import tempfile
 import unittest
 
 import oracle
-from support import DatabaseTest, direct_only, launch, parameters
+from support import DatabaseTest, direct_only, has_sshd, launch, parameters, through_ssh
 
 
 @direct_only
@@ -47,6 +47,36 @@ class TlsTest(DatabaseTest):
                                   ("wallet", {"WalletPath": "/no/such/wallet"})):
             with self.subTest(message), self.assertRaisesRegex(oracle.OperationalError, message):
                 oracle.connect(Server=address, **settings, **user)
+
+    @has_sshd
+    def test_inside_every_tunnel(self):
+        port = self.server.port
+        named = ({"Host": "127.0.0.1", "Port": port, "ServiceName": "orcl", "UseSSL": True},
+                 {"Server": f"tcps://127.0.0.1:{port}/orcl"},
+                 {"Server": f"(DESCRIPTION=(ADDRESS=(PROTOCOL=TCPS)(HOST=127.0.0.1)(PORT={port}))"
+                            "(CONNECT_DATA=(SERVICE_NAME=orcl)))"})
+        user = {"Direct": True, "UserName": "scott", "Password": "tiger", "ConnectionTimeout": 10}
+        ssh = through_ssh(self)
+        log = pathlib.Path(ssh["SSHServerKey"]).with_name("log")
+        with launch.Tunnel() as script, launch.Proxy() as proxy, launch.StandIn() as plain:
+            http = {"UseHttp": True, "HttpUrl": script.url}
+            for way in (ssh, http, {**ssh, **http}, proxy.settings, {**ssh, **proxy.settings}):
+                before = log.read_text().count("Accepted")
+                for address in named:
+                    with self.subTest(way=way.keys(), address=address):
+                        connection = oracle.connect(SSLCACert=self.certificate, **way, **address, **user)
+                        self.assertEqual(len(connection.cursor().execute("select * from bench_rows(2000)").fetchall()),
+                                         2000)
+                        connection.close()
+                logins = log.read_text().count("Accepted") - before
+                self.assertEqual(logins, len(named) if "UseSSH" in way else 0)
+                self.assertTrue(way is ssh or script.counts()[1] or proxy.ask())
+                with self.assertRaisesRegex(oracle.OperationalError, "not trusted"):
+                    oracle.connect(**way, **named[0], **user)
+                with self.assertRaisesRegex(oracle.OperationalError, "server DNS name"):
+                    oracle.connect(SSLCACert=self.certificate, **way, **{**named[0], "Host": "localhost"}, **user)
+                with self.assertRaises(oracle.OperationalError):    # never without TLS
+                    oracle.connect(Server=f"tcps://{plain.address}", **way, **{**user, "ConnectionTimeout": 1})
 
     def test_http_tunnel(self):
         with launch.Tunnel("--tls", self.certificate) as script, launch.StandIn() as server:

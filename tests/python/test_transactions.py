@@ -1,5 +1,6 @@
 """What is committed when, also through a pool."""
 
+import time
 import unittest
 
 import oracle
@@ -124,6 +125,17 @@ class PoolTest(TransactionsTest):
         self.assertIs(alone.pooled, False)
         for connection in (second, other, alone):
             connection.close()
+
+    def test_an_old_connection_is_not_used_again(self):
+        oracle.connection_pool[8].lifetime = 1000
+        self.connect(PoolId=8).close()
+        again = self.connect(PoolId=8)
+        self.assertIs(again.pooled, True)
+        again.close()
+        time.sleep(1.1)
+        again = self.connect(PoolId=8)
+        self.assertIs(again.pooled, False)
+        again.close()
 
     def test_autocommit_is_back_on_for_the_next_user(self):
         connection = self.connect()

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <fcntl.h>
+#include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -50,8 +51,12 @@ public:
 
     std::string FirstLine;
 
+    // Keeps its connections and says nothing any more, until Stop.
+    void Pause() { kill(process_, SIGSTOP); }
+
     void Stop() {
         if (process_ <= 0) return;
+        kill(process_, SIGCONT);
         close(input_);
         waitpid(process_, nullptr, 0);
         close(output_);
@@ -80,6 +85,7 @@ public:
 
     // Ends the server at once; its connections break off.
     void Stop() { program_.Stop(); }
+    void Pause() { program_.Pause(); }
 
 private:
     static std::vector<std::string> Words(const std::string& program, const std::vector<std::string>& options) {

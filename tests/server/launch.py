@@ -1,4 +1,4 @@
-"""Runs the stand-in database, and the tunnel script, in processes of their own, for tests in
+"""Runs the stand-in database, the tunnel script and a proxy in processes of their own, for tests in
 Python.
 
     with launch.StandIn("--level", "11") as server:
@@ -6,6 +6,7 @@ Python.
 """
 
 import pathlib
+import signal
 import subprocess
 
 
@@ -33,10 +34,21 @@ class Program:
             raise RuntimeError(f"{self.name} did not start")
         self.port = int(line)
 
+    def resume(self):
+        """Lets a program go on that somebody has stopped with SIGSTOP: so it plays dead."""
+        self.process.send_signal(signal.SIGCONT)
+
     def stop(self):
+        self.resume()
         self.process.stdin.close()      # ends it
         self.process.wait()
         self.process.stdout.close()
+
+    def ask(self):
+        """What the program has counted since the last question, as words."""
+        self.process.stdin.write("\n")
+        self.process.stdin.flush()
+        return self.process.stdout.readline().split()
 
     def __enter__(self):
         return self
@@ -63,6 +75,14 @@ class Tunnel(Program):
 
     def counts(self):
         """Connections and requests since the last question, and bytes written in all."""
-        self.process.stdin.write("\n")
-        self.process.stdin.flush()
-        return tuple(map(int, self.process.stdout.readline().split()))
+        return tuple(map(int, self.ask()))
+
+
+class Proxy(Program):
+    """An HTTP proxy. `ask` tells where its tunnels have led."""
+
+    name = "proxy.py"
+
+    @property
+    def settings(self):
+        return {"ProxyHostName": "127.0.0.1", "ProxyPort": self.port}

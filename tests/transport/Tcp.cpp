@@ -218,7 +218,7 @@ TEST(Tcp, ClosesUnderReadersAndConnects) {
 TEST(Tcp, ChoosesTheAddressFamily) {
     TPeer peer([](int fd) { TPeer::Send(fd, "6"); }, true);
     if (!peer.Port) GTEST_SKIP() << "no IPv6 here";
-    for (TIPVersion version : {ivIPv6, ivIPBoth}) {
+    for (TIPVersion version : {ivIPv4, ivIPv6, ivIPBoth}) {  // the text of an address decides
         TQVVioTcp vio;
         vio.SetIPVersion(version);
         Connect(vio, peer.Port, "::1");
@@ -228,7 +228,7 @@ TEST(Tcp, ChoosesTheAddressFamily) {
         EXPECT_THROW(vio.SetIPVersion(ivIPv4), SocketException);
     }
     TQVVioTcp vio;
-    EXPECT_THROW(Connect(vio, peer.Port, "::1"), SocketException);
+    EXPECT_THROW(Connect(vio, 1, "::1"), SocketException);
     EXPECT_THROW(Read(vio, 1), SocketException);
     EXPECT_EQ(vio.Write(AsBytes("x")), 0u);
     EXPECT_EQ(vio.GetLastErrorMessage(), "Error on data writing to the connection: Invalid socket");

@@ -309,6 +309,8 @@ class Session:
         reply.u1(8).lf(banner).u(number).u1(9)
 
     def log_off(self, reply):
+        if self.statements:
+            self.statements.engine.commit()     # as real servers do
         reply.u1(9)
 
     CALLS = {0x76: begin_logon, 0x73: finish_logon, 59: version, 9: log_off,
