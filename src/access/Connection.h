@@ -68,7 +68,7 @@ public:
     std::string Password;            // 2
     std::string Server;              // 3
     bool AutoCommit = false;         // 5
-    bool ConvertLineBreaks = false;  // 16: texts are read with CR LF for every lone LF
+    bool ConvertLineBreaks = false;  // 16: texts have CR LF here, LF in the database
     bool NumbersAsBCD = false;       // 27
     bool NumbersAsFMTBCD = false;    // 28
     uint8_t Option22 = 0;            // 22: kept for the caller

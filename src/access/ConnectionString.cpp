@@ -83,6 +83,11 @@ TVariant TextToValue(const TConnectionStringParam& param, const std::string& tex
     return text;
 }
 
+bool IsNamed(const TConnectionStringParam& param, std::string_view name) {
+    const auto same = [&](std::string_view known) { return SameText(known, name); };
+    return same(param.Name) || std::ranges::any_of(param.Aliases, same);
+}
+
 std::string ValueToText(const TConnectionStringParam& param, const TVariant& value) {
     if (value.IsText() || param.DataType == ptString) return value.AsText();
     bool isOrdinal = value.IsInteger() || value.Is<bool>();
@@ -113,6 +118,47 @@ void TConnectionStringBuilder::AddParam(TConnectionStringParam param) {
     else params_.push_back(std::move(param));
 }
 
+void TConnectionStringBuilder::RemoveParam(int propCode) {
+    std::erase_if(params_, [&](const auto& param) { return param.PropCode == propCode; });
+}
+
+const TConnectionStringParam* TConnectionStringBuilder::FindParamByCode(int propCode) const {
+    const auto param = std::ranges::find(params_, propCode, &TConnectionStringParam::PropCode);
+    if (param != params_.end()) return &*param;
+    return extBuilder_ ? extBuilder_->FindParamByCode(propCode) : nullptr;
+}
+
+const TConnectionStringParam* TConnectionStringBuilder::FindParamByName(std::string_view name) const {
+    const auto param = std::ranges::find_if(params_, [&](const auto& each) { return IsNamed(each, name); });
+    if (param != params_.end()) return &*param;
+    return extBuilder_ ? extBuilder_->FindParamByName(name) : nullptr;
+}
+
+void TConnectionStringBuilder::SetDefaultValueMethod(TDefaultValueMethod method) {
+    if (extBuilder_) extBuilder_->SetDefaultValueMethod(method);
+    changeDefault_ = std::move(method);
+}
+
+void TConnectionStringBuilder::SetEncryptMethods(TEncryptMethod encrypt, TEncryptMethod decrypt) {
+    if (extBuilder_) extBuilder_->SetEncryptMethods(encrypt, decrypt);
+    encrypt_ = std::move(encrypt);
+    decrypt_ = std::move(decrypt);
+}
+
+TVariant TConnectionStringBuilder::GetDefaultValue(const TConnectionStringParam& param) const {
+    TVariant value = param.DefaultValue;
+    if (changeDefault_) changeDefault_(param.PropCode, value);
+    return value;
+}
+
+bool TConnectionStringBuilder::IsDefault(const TConnectionStringParam& param, const std::string& text) const {
+    const TVariant value = GetDefaultValue(param);
+    return value.HasValue() && (text == ValueToText(param, value) ||
+                                std::ranges::any_of(param.EquivalentDefaults, [&](const TVariant& other) {
+                                    return text == ValueToText(param, other);
+                                }));
+}
+
 bool TConnectionStringBuilder::IsUnknownParamAllowed(std::string_view, std::string_view) const { return false; }
 
 // Reading
@@ -138,7 +184,7 @@ void TConnectionStringBuilder::SetConnectionString(std::string_view text) {
 
 void TConnectionStringBuilder::SetDefaultValues() {
     for (const TConnectionStringParam& param : params_)
-        if (param.DefaultValue.HasValue()) SetParamValue(param, param.DefaultValue);
+        if (const TVariant value = GetDefaultValue(param); value.HasValue()) SetParamValue(param, value);
 }
 
 void TConnectionStringBuilder::Apply(std::string_view text) {
@@ -166,8 +212,7 @@ void TConnectionStringBuilder::ApplyPairs(TPairs& pairs) {
     for (int priority = ppHighest; priority >= ppLowest; --priority) {
         for (auto pair = pairs.begin(); pair != pairs.end();) {
             auto isMeant = [&](const TConnectionStringParam& param) {
-                auto same = [&](std::string_view name) { return SameText(name, pair->first); };
-                return param.Priority == priority && (same(param.Name) || std::ranges::any_of(param.Aliases, same));
+                return param.Priority == priority && IsNamed(param, pair->first);
             };
             auto param = std::ranges::find_if(params_, isMeant);
             if (param == params_.end()) {
@@ -184,7 +229,7 @@ void TConnectionStringBuilder::ApplyPairs(TPairs& pairs) {
 
 void TConnectionStringBuilder::SetParamText(const TConnectionStringParam& param, const std::string& text) {
     try {
-        SetParamValue(param, TextToValue(param, text));
+        SetParamValue(param, TextToValue(param, decrypt_ ? decrypt_(param.PropCode, text) : text));
     } catch (const EConnectionStringError&) { throw; } catch (const std::exception& e) {
         std::string cause = e.what(), shown = text;
         if (IsSecret(param.Name) || IsSecret(text)) {  // a missing separator joins two pairs
@@ -199,13 +244,13 @@ void TConnectionStringBuilder::SetParamText(const TConnectionStringParam& param,
 
 // Writing
 
-std::string TConnectionStringBuilder::GetConnectionString() {
+std::string TConnectionStringBuilder::GetConnectionString(bool withValues) {
     std::string text;
-    Write(text);
+    Write(text, withValues);
     return text;
 }
 
-void TConnectionStringBuilder::Write(std::string& text) {
+void TConnectionStringBuilder::Write(std::string& text, bool withValues) {
     for (int priority = ppHighest; priority >= ppLowest; --priority) {
         for (const TConnectionStringParam& param : params_) {
             if (param.Priority != priority) continue;
@@ -214,16 +259,19 @@ void TConnectionStringBuilder::Write(std::string& text) {
                 if (!value.HasValue()) continue;
                 std::string shown = ValueToText(param, value);
                 if (shown.empty() && param.DataType != ptString) continue;
-                if (param.DefaultValue.HasValue() && shown == ValueToText(param, param.DefaultValue)) continue;
+                if (IsDefault(param, shown)) continue;
                 if (!text.empty()) text += ';';
-                ((text += param.Name) += '=') += NeedsQuotes(shown) ? Quote(shown) : shown;
+                text += param.Name;
+                if (!withValues) continue;
+                if (encrypt_) shown = encrypt_(param.PropCode, shown);
+                (text += '=') += NeedsQuotes(shown) ? Quote(shown) : shown;
             } catch (const EConnectionStringError&) { throw; } catch (const std::exception& e) {
                 throw EConnectionStringError(
                     Format("Internal error\r\nConnection parameter: %s\r\n%s", param.Name, e.what()));
             }
         }
     }
-    if (extBuilder_) extBuilder_->Write(text);
+    if (extBuilder_) extBuilder_->Write(text, withValues);
 }
 
 std::string WithoutSecrets(std::string_view text) {

@@ -39,6 +39,8 @@ struct TConnectionStringParam {
     // of them ("cm" of "cmSysDBA").
     std::span<const std::string_view> EnumNames = {};
     std::string_view EnumPrefix = {};
+    // Other values that are as good as the default: they aren't written either.
+    std::vector<TVariant> EquivalentDefaults = {};
 };
 
 // The table of parameters of one kind of connection. The values themselves live with
@@ -54,15 +56,28 @@ public:
 
     // The canonical text: every parameter that isn't at its default, in a fixed order.
     // Texts are equal exactly when the settings are.
-    std::string GetConnectionString();
+    // Without values, the names alone: "Port;Host".
+    std::string GetConnectionString(bool withValues = true);
     // Resets every parameter and applies the text. When that fails, the old settings are
     // back and EConnectionStringError is raised. Nothing happens when `text` is the
     // canonical text already.
     void SetConnectionString(std::string_view text);
 
+    // Here or in the second builder, or nullptr. Names include aliases.
+    const TConnectionStringParam* FindParamByCode(int propCode) const;
+    const TConnectionStringParam* FindParamByName(std::string_view name) const;
+
+    // For this builder and the second one. The first may change a default value; the others
+    // work on the text of each value as it is written and read.
+    using TDefaultValueMethod = std::function<void(int propCode, TVariant& value)>;
+    using TEncryptMethod = std::function<std::string(int propCode, const std::string& text)>;
+    void SetDefaultValueMethod(TDefaultValueMethod method);
+    void SetEncryptMethods(TEncryptMethod encrypt, TEncryptMethod decrypt);
+
 protected:
     // Appends, or replaces the parameter with the same property code.
     void AddParam(TConnectionStringParam param);
+    void RemoveParam(int propCode);
     // The second builder takes what this one doesn't know.
     void SetExtBuilder(std::unique_ptr<TConnectionStringBuilder> builder) { extBuilder_ = std::move(builder); }
 
@@ -84,10 +99,14 @@ private:
     void Apply(std::string_view text);
     void ApplyPairs(TPairs& pairs);
     void SetParamText(const TConnectionStringParam& param, const std::string& text);
-    void Write(std::string& text);
+    void Write(std::string& text, bool withValues);
+    TVariant GetDefaultValue(const TConnectionStringParam& param) const;
+    bool IsDefault(const TConnectionStringParam& param, const std::string& text) const;
 
     std::vector<TConnectionStringParam> params_;
     std::unique_ptr<TConnectionStringBuilder> extBuilder_;
+    TDefaultValueMethod changeDefault_;
+    TEncryptMethod encrypt_, decrypt_;
 };
 
 // The text without its passwords and tokens, to be shown. A piece that can't be read is

@@ -58,6 +58,16 @@ private:
     uint8_t buffer_[8] = {};
 };
 
+// Converted values are made for their reader, so texts and bytes need no heap.
+uint16_t WithoutHeap(uint16_t dataType) {
+    switch (dataType) {
+        case fdtExtString: return fdtString;
+        case fdtExtWideString: return fdtWideString;
+        case fdtExtVarBytes: return fdtVarBytes;
+        default: return dataType;
+    }
+}
+
 const TQVFieldDesc* ConvertedField(const TFieldDesc& field, bool convert) {
     auto desc = convert ? static_cast<const TQVFieldDesc*>(&field) : nullptr;
     return desc && desc->OnDemandConverter ? desc : nullptr;
@@ -109,9 +119,8 @@ void TQVRecordSet::MapField(TQVFieldDesc& field) const {
                       : field.DataType == fdtExtVarBytes ? uint16_t(fdtExtBytes)
                                                          : field.DataType;
     const TOnDemandConverter* converter =
-        GetCommand().GetConverterManager().FindOnDemandConverter(source, rule->DataType);
-    // Converted values are made for the reader: there is no record to keep an object in.
-    if (!converter || TypeRules().IsPointerDataType(converter->DestDataType)) return;
+        GetCommand().GetConverterManager().FindOnDemandConverter(source, WithoutHeap(rule->DataType));
+    if (!converter) return;
 
     field.OnDemandConverter = converter;
     if (rule->FieldLength >= 0) field.MapLength = rule->FieldLength;
@@ -139,13 +148,22 @@ void TQVRecordSet::GetFieldData(const TFieldDesc& field, const uint8_t* slot, ui
     const TQVFieldDesc* desc = ConvertedField(field, convert);
     if (!desc) return TMemData::GetFieldData(field, slot, length, dest, convert);
 
+    const uint16_t type = desc->OnDemandConverter->DestDataType;
+    struct TObjectSlot {  // as in a record
+        TSharedObject* Object = nullptr;
+        ~TObjectSlot() { ReleaseSlotObject(&Object); }
+    } object;
+    const bool isObject = TypeRules().IsPointerDataType(type);
+    if (type == fdtVariant) SetSlotObject(&object, MakeRef<TVariantObject>());
+    else if (isObject) SetSlotObject(&object, MakeRef<TBlob>(type == fdtWideMemo));
+
     TConverterForm source(*this, field);
     TConvertInfo info;
     info.StringHeap = &StringHeap();
     info.Source = source.Read(slot);
     info.SourceLen = field.HasValueLen ? length : field.Length;
     info.SourceScale = field.Scale;
-    info.Dest = dest;
+    info.Dest = isObject ? static_cast<void*>(&object) : dest;
     info.DestLen = desc->MapLength;
     info.DestScale = desc->MapScale;
     info.IgnoreConvertErrors = desc->MapRule->IgnoreErrors;
@@ -156,7 +174,11 @@ void TQVRecordSet::GetFieldData(const TFieldDesc& field, const uint8_t* slot, ui
         uint16_t sourceLength = std::exchange(length, 0);
         RaiseMappingError(*desc, status, GetDataAsVariant(slot, sourceLength, kind).AsText());
     }
-    length = TypeRules().HasValueLen(desc->OnDemandConverter->DestDataType) ? uint16_t(info.DestLen) : 0;
+    length = TypeRules().HasValueLen(type) ? uint16_t(info.DestLen) : 0;
+    if (!isObject) return;
+    convertedObject_ = TRef<TSharedObject>(object.Object);
+    if (type == fdtVariant) *reinterpret_cast<TVariant*>(dest) = static_cast<TVariantObject&>(*object.Object).Value;
+    else Store<TSharedObject*>(dest, object.Object);
 }
 
 void TQVRecordSet::PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* lengthSlot, const uint8_t* source,
@@ -188,9 +210,17 @@ TValueRef TQVRecordSet::GetMappedDataBuf(const TFieldDesc& field, TValueRef valu
     const TQVFieldDesc* desc = ConvertedField(field, true);
     if (!desc || value.IsNull) return value;
     TValueRef result;
-    result.Copy.resize(GetValueBufferSize(field));
     result.Length = value.Length;
-    GetFieldData(field, value.Data, result.Length, result.Copy.data(), true);
+    if (desc->GetDataType() == fdtVariant) {
+        TVariant own;
+        GetFieldData(field, value.Data, result.Length, reinterpret_cast<uint8_t*>(&own), true);
+        result.Copy.resize(sizeof(TSharedObject*));
+        Store<TSharedObject*>(result.Copy.data(), convertedObject_.Get());
+    } else {
+        result.Copy.resize(GetValueBufferSize(field));
+        GetFieldData(field, value.Data, result.Length, result.Copy.data(), true);
+    }
+    if (TypeRules().IsPointerDataType(desc->GetDataType())) result.Object = convertedObject_;
     result.Data = result.Copy.data();
     result.IsNull = false;
     result.Kind.DataType = desc->GetDataType();

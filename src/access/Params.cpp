@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "access/Command.h"
+#include "access/Connection.h"
 #include "base/Text.h"
 #include "memdata/Blob.h"
 #include "memdata/DataTypes.h"
@@ -26,6 +28,11 @@ void TParamDesc::SetArraySize(int32_t arraySize) {
     items_.assign(std::max(arraySize, 1), {});
 }
 
+bool TParamDesc::ConvertsLineBreaks() const {
+    const TQVConnection* connection = command_ ? command_->GetConnection() : nullptr;
+    return connection && connection->ConvertLineBreaks;
+}
+
 void TParamDesc::CheckIndex(int32_t index) const {
     if (index < 0 || (index > 0 && index >= arraySize_)) throw ERangeError("Array index out of range");
 }
@@ -38,6 +45,23 @@ TVariant TParamDesc::GetItemValue(int32_t index) {
 void TParamDesc::SetItemValue(int32_t index, const TVariant& value) {
     CheckIndex(index);
     items_[index] = Encrypted(value);
+}
+
+TVariant TParamDesc::GetValue() {
+    if (arraySize_ <= 1) return GetItemValue(0);
+    auto values = std::make_shared<std::vector<TVariant>>();
+    for (int32_t i = 0; i < arraySize_; ++i) values->push_back(GetItemValue(i));
+    return values;
+}
+
+void TParamDesc::SetValue(const TVariant& value) {
+    if (auto* array = value.Get<TVariantArray>()) AdoptValueArray(*array);
+    else SetItemValue(0, value);
+}
+
+void TParamDesc::SetValueArray(std::span<const TVariant> values) {
+    SetArraySize(int32_t(values.size()));
+    for (size_t i = 0; i < values.size(); ++i) SetItemValue(int32_t(i), values[i]);
 }
 
 bool TParamDesc::GetItemNull(int32_t index) {

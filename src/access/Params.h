@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -56,8 +57,12 @@ public:
     using TEncryptor = std::function<TBytes(TByteView bytes, uint16_t dataType)>;
     virtual void SetEncryptor(TEncryptor encryptor) { encryptor_ = std::move(encryptor); }
 
-    TVariant GetValue() { return GetItemValue(0); }
-    void SetValue(const TVariant& value) { SetItemValue(0, value); }
+    // All items of an array as one value, or the single value. An array that is set brings its
+    // length along.
+    TVariant GetValue();
+    void SetValue(const TVariant& value);
+    void SetValueArray(std::span<const TVariant> values);
+    void AdoptValueArray(const TVariantArray& values) { SetValueArray(*values); }
     bool GetNull() { return GetItemNull(0); }
     void SetNull(bool isNull) { SetItemNull(0, isNull); }
 
@@ -72,6 +77,7 @@ public:
 protected:
     void CheckIndex(int32_t index) const;
     TQVCommand* GetCommand() const { return command_; }
+    bool ConvertsLineBreaks() const;  // property 16 of the connection
 
     // For the setters of derived classes.
     uint16_t dataType_ = 0;

@@ -81,7 +81,8 @@ public:
     // no other bound: ask before reading.
     int32_t GetValueBufferSize(const TFieldDesc& field) const;
     // With `convert`, in the type that the field shows. A value that doesn't convert
-    // raises EDataMappingError, unless the rule ignores errors.
+    // raises EDataMappingError, unless the rule ignores errors. A large value lives until
+    // the next one is read.
     void GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest,
                       bool convert) override;
     void PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* lengthSlot, const uint8_t* source,
@@ -187,6 +188,7 @@ private:
     TFields GetKeyFieldsFromServer();
 
     std::unique_ptr<TQVCommand> command_;
+    TRef<TSharedObject> convertedObject_;  // what GetFieldData gave the address of
     int32_t fetchRows_ = 25;
     bool uniDirectional_ = false;
     bool fetchAll_ = false;

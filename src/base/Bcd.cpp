@@ -153,6 +153,19 @@ int64_t BcdToCurrValue(const TBcd& value) {
     return BcdToInt64(amount);
 }
 
+int CompareBcd(const TBcd& a, const TBcd& b) {
+    const int signA = IsBcdZero(a) ? 0 : a.Negative() ? -1 : 1, signB = IsBcdZero(b) ? 0 : b.Negative() ? -1 : 1;
+    if (signA != signB || signA == 0) return (signA > signB) - (signA < signB);
+    // Digit by digit from the highest power of ten that either has.
+    const int wholeA = a.Precision - a.Places(), wholeB = b.Precision - b.Places();
+    const auto digit = [](const TBcd& v, int index) { return index >= 0 && index < v.Precision ? v.Digit(index) : 0; };
+    for (int power = std::max(wholeA, wholeB) - 1; power >= -std::max(a.Places(), b.Places()); --power) {
+        const int left = digit(a, wholeA - 1 - power), right = digit(b, wholeB - 1 - power);
+        if (left != right) return left > right ? signA : -signA;
+    }
+    return 0;
+}
+
 double IntPower10(unsigned exponent) {
     static constexpr double powers[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
                                         1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};

@@ -47,6 +47,7 @@ int GetBcdSignificantDigits(const TBcd& value);
 int GetBcdScaleUsed(const TBcd& value);  // places up to the last digit that isn't 0
 inline bool IsBcdInteger(const TBcd& value) { return GetBcdScaleUsed(value) == 0; }
 bool IsBcdZero(const TBcd& value);
+int CompareBcd(const TBcd& a, const TBcd& b);  // by value: -1, 0 or 1
 
 // The value with `precision` digits, `scale` of them behind the point. Digits that have no
 // room are cut; false when one of them wasn't 0. A precision above 64 is false too and

@@ -10,7 +10,7 @@ namespace {
 
 const TClauseList& SqlClauses() {
     // 123 is a set operator that only dialects have a word for.
-    static const TClauseList list{kwWhere, kwGroup, kwHaving, kwUnion, 123, kwMinus, kwOrder};
+    static const TClauseList list{kwWhere, kwGroup, kwHaving, kwUnion, 123, kwMinus, kwOrder, kwOffset, kwFetch};
     return list;
 }
 
@@ -126,10 +126,33 @@ public:
         if (code == scOpenBracket) ++depth_;
         if (code == scCloseBracket && depth_ > 0) --depth_;
         if (code <= lcEnd) return code;
+        if ((code == kwOffset || code == kwFetch) && !LimitsRows(code)) return lcIdent;
         return depth_ > 0 || macro ? int(lcIdent) : code;
     }
 
 private:
+    // OFFSET and FETCH may be names of columns. Looks ahead for "OFFSET n ROWS" and "FETCH
+    // FIRST" or "NEXT".
+    bool LimitsRows(int keyword) const {
+        TSQLParser ahead(parser_.GetText(parser_.GetCurrPos(), int64_t(parser_.Text().size()) - parser_.GetCurrPos()));
+        ahead.OmitBlank = ahead.OmitComment = true;
+        std::string_view lexem;
+        int code = ahead.GetNext(lexem);
+        if (keyword == kwFetch) return SameText(lexem, "FIRST") || SameText(lexem, "NEXT");
+        if (code == scOpenBracket) {
+            for (int depth = 1; depth > 0 && code != lcEnd;) {
+                code = ahead.GetNext(lexem);
+                depth += (code == scOpenBracket) - (code == scCloseBracket);
+            }
+        } else if (lexem == ":") {
+            ahead.GetNext(lexem);
+        } else if (code != lcNumber && lexem != "?") {
+            return false;
+        }
+        code = ahead.GetNext(lexem);
+        return code == lcEnd || code == scSemicolon || SameText(lexem, "ROW") || SameText(lexem, "ROWS");
+    }
+
     TSQLParser& parser_;
     std::string_view macroText_;
     int depth_ = 0;
@@ -182,7 +205,7 @@ std::string GetOrderByClause(TSQLParser& parser) {
     if (!scan.ToSelect() || parser.ToLexem(kwOrder, true) == lcEnd || scan.Next() != kwBy) return {};
     int64_t start = parser.GetCurrPos();
     while (int code = scan.Next()) {
-        if (!parser.IsClause(code) && code != kwOffset) continue;
+        if (!parser.IsClause(code)) continue;
         parser.Back();
         break;
     }

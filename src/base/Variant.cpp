@@ -40,15 +40,31 @@ T ConvertNumber(N value) {
     }
 }
 
+// Exact, where a double would lose digits.
+template <class T>
+T RoundTo(const TBcd& value) {
+    const std::string text = BcdToText(value);
+    const size_t point = std::min(text.find('.'), text.size()), start = value.Negative();
+    std::string_view fraction(text);
+    fraction.remove_prefix(std::min(point + 1, text.size()));
+    while (fraction.ends_with('0')) fraction.remove_suffix(1);
+    uint64_t size;
+    if (!TryToUInt64(text.substr(start, point - start), size)) OutOfRange();
+    if (fraction > "5" || (fraction == "5" && size % 2)) {
+        if (++size == 0) OutOfRange();
+    }
+    if (!value.Negative()) {
+        if (!std::in_range<T>(size)) OutOfRange();
+        return T(size);
+    }
+    if (size > (std::is_signed_v<T> ? uint64_t(1) << 63 : 0)) OutOfRange();
+    return T(0 - size);
+}
+
 template <class T>
 T ParseInteger(const std::string& text) {
-    T whole;
-    if constexpr (std::is_signed_v<T>) {
-        if (TryToInt64(text, whole)) return whole;
-    } else {
-        if (TryToUInt64(text, whole)) return whole;
-    }
-    return RoundTo<T>(ToDouble(text));
+    TBcd value;
+    return TryBcdFromText(text, value) ? RoundTo<T>(value) : RoundTo<T>(ToDouble(text));
 }
 
 template <class N>
@@ -92,9 +108,9 @@ T ToInteger(const TVariant& variant) {
     return std::visit(Overload{
         [](bool value) -> T { return value ? T(-1) : 0; },
         []<class N>(const N& value) -> T requires IsNumber<N> { return ConvertNumber<T>(value); },
-        [](TCurrency value) -> T { return RoundTo<T>(double(value.TenThousandths) / 10000); },
+        [](TCurrency value) -> T { return RoundTo<T>(BcdFromText(AmountText(value))); },
         [](TDateTime value) -> T { return RoundTo<T>(value.Days); },
-        [](const TBcd& value) -> T { return T(BcdToInt64(value)); },
+        [](const TBcd& value) -> T { return RoundTo<T>(value); },
         [](const std::string& text) -> T { return ParseInteger<T>(text); },
         [](const std::u16string& text) -> T { return ParseInteger<T>(Utf16ToUtf8(text)); },
         [](const auto&) -> T { BadCast(); },
@@ -213,7 +229,7 @@ bool operator==(const TVariant& a, const TVariant& b) {
     return std::visit(
         [&]<class T>(const T& x) {
             const T& y = std::get<T>(b.value_);
-            if constexpr (std::is_same_v<T, TBcd>) return BcdToText(x) == BcdToText(y);
+            if constexpr (std::is_same_v<T, TBcd>) return CompareBcd(x, y) == 0;
             else return x == y;
         },
         a.value_);

@@ -70,19 +70,6 @@ int CompareVariantFields(const TVariant& key, const TVariant& value, TCompareOpt
 
 }  // namespace
 
-int CompareBcd(const TBcd& a, const TBcd& b) {
-    const int signA = IsBcdZero(a) ? 0 : a.Negative() ? -1 : 1, signB = IsBcdZero(b) ? 0 : b.Negative() ? -1 : 1;
-    if (signA != signB || signA == 0) return Order(signA, signB);
-    // Digit by digit from the highest power of ten that either has.
-    const int wholeA = a.Precision - a.Places(), wholeB = b.Precision - b.Places();
-    const auto digit = [](const TBcd& v, int index) { return index >= 0 && index < v.Precision ? v.Digit(index) : 0; };
-    for (int power = std::max(wholeA, wholeB) - 1; power >= -std::max(a.Places(), b.Places()); --power) {
-        const int order = Order(digit(a, wholeA - 1 - power), digit(b, wholeB - 1 - power));
-        if (order) return order * signA;
-    }
-    return 0;
-}
-
 int CompareDates(double a, double b) {
     constexpr double tolerance = 1.15e-08;
     // Below 0 the time of day is counted away from 0.

@@ -9,7 +9,6 @@
 namespace lumaris {
 
 __int128 WideInteger(const TVariant& value);  // of any integer kind, signed or not
-int CompareBcd(const TBcd& a, const TBcd& b);
 // Days since 1899-12-30 (TDateTime::Days) by the moment they mean, also before that day.
 // Equal when less than a millisecond apart.
 int CompareDates(double a, double b);

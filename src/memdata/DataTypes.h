@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "base/Bytes.h"
+#include "base/SharedObject.h"
 
 namespace lumaris {
 
@@ -164,7 +165,8 @@ struct TValueRef {
     uint16_t Length = 0;
     bool IsNull = true;
     TValueKind Kind;
-    TBytes Copy;  // owns the bytes when they don't stand anywhere else
+    TBytes Copy;  // owns the bytes when they don't stand anywhere else,
+    TRef<TSharedObject> Object;  // and the object that they are the address of
 
     TValueRef() = default;
     TValueRef(TValueRef&&) = default;

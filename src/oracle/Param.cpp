@@ -4,6 +4,7 @@
 
 #include "base/Text.h"
 #include "memdata/TimeStamps.h"
+#include "memdata/ValueHelpers.h"
 #include "oci/OciTypes.h"
 #include "oracle/Command.h"
 #include "oracle/Cursor.h"
@@ -355,18 +356,28 @@ void TOraParamDesc::SetItemWithLength(int32_t index, const void* value, size_t s
 }
 
 void TOraParamDesc::SetItemText(int32_t index, std::string_view text) {
+    if (ConvertsLineBreaks()) StoreText(index, RemoveCRFromCRLF(text));
+    else StoreText(index, text);
+}
+
+void TOraParamDesc::StoreText(int32_t index, std::string_view text) {
     CheckIndex(index);
     EnsureSize(text.size(), MaxLength);
     SetItemWithLength(index, text.data(), text.size(), text.size());
 }
 
 void TOraParamDesc::SetItemWideText(int32_t index, std::u16string_view text) {
+    if (ConvertsLineBreaks()) StoreWideText(index, RemoveCRFromCRLF(text));
+    else StoreWideText(index, text);
+}
+
+void TOraParamDesc::StoreWideText(int32_t index, std::u16string_view text) {
     CheckIndex(index);
     EnsureSize(text.size(), MaxWideLength);
     SetItemWithLength(index, text.data(), 2 * text.size(), text.size());
 }
 
-void TOraParamDesc::SetItemBytes(int32_t index, TByteView bytes) { SetItemText(index, AsText(bytes)); }
+void TOraParamDesc::SetItemBytes(int32_t index, TByteView bytes) { StoreText(index, AsText(bytes)); }
 
 void TOraParamDesc::SetItemSQLTimeStamp(int32_t index, const TSQLTimeStamp& value) {
     CheckIndex(index);
@@ -504,12 +515,12 @@ TVariant TOraParamDesc::GetItemValue(int32_t index) {
     TByteView bytes(slot, length);
     switch (dataType_) {
         case fdtString:
-        case fdtFixedChar: return AsText(bytes);
+        case fdtFixedChar: return ConvertsLineBreaks() ? TVariant(ExpandLFToCRLF(AsText(bytes))) : AsText(bytes);
         case fdtWideString:
         case fdtFixedWideChar: {
             std::u16string text(length, u'\0');
             std::memcpy(text.data(), slot, 2 * length);
-            return text;
+            return ConvertsLineBreaks() ? ExpandLFToCRLF(std::u16string_view(text)) : text;
         }
         case fdtBytes:
         case fdtVarBytes: return TBytes(bytes.begin(), bytes.end());

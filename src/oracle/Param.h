@@ -82,6 +82,8 @@ private:
     void Alloc();
     void FreeBuffer();
     void EnsureSize(size_t length, size_t limit);
+    void StoreText(int32_t index, std::string_view text);
+    void StoreWideText(int32_t index, std::u16string_view text);
     void ForgetBind() { bindHandle_ = nullptr; }
     uint8_t* Slot(int32_t index) { return values_.data() + size_t(index) * form_.ItemSize; }
     void SetItem(int32_t index, const void* value, size_t size);

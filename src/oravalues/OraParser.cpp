@@ -46,8 +46,8 @@ const TLexemList& OraKeywords() {
 
 const TClauseList& OraClauses() {
     // 123 is a set operator without a word.
-    static const TClauseList list{kwWhere, kwStart, kwConnect, kwGroup, kwHaving, kwUnion,
-                                  123,     kwMinus, kwOrder,   kwFor,   kwExec};
+    static const TClauseList list{kwWhere, kwStart, kwConnect, kwGroup, kwHaving, kwUnion, 123,
+                                  kwMinus, kwOrder, kwOffset,  kwFetch, kwFor,    kwExec};
     return list;
 }
 

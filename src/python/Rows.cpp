@@ -302,7 +302,7 @@ TRowReader::TRowReader(TOCIRecordSet& recordSet) {
         column.Name = Check(PyUnicode_DecodeUTF8(field.Name.data(), Py_ssize_t(field.Name.size()), "replace"));
         if (field.DataType == fdtNumber && field.GetDataType() == fdtInt64) {
             column.Read = TReaders::WholeNumber;
-        } else if (field.OnDemandConverter) {
+        } else if (field.OnDemandConverter && field.GetDataType() != fdtBlob) {
             column.Read = field.GetDataType() == fdtInt64 ? TReaders::ConvertToInt : TReaders::Convert;
             column.ReadConverted = TReaders::FindConverted(field.GetDataType());
             column.Converted.resize(size_t(recordSet.GetValueBufferSize(field)) + 2);

@@ -248,6 +248,18 @@ TEST(SQLInfo, Names) {
     EXPECT_EQ(upper.NamesFromList(names, false, ";"), "ID;a b;TOWN");
 }
 
+TEST(Params, AnArrayBringsItsLength) {
+    TParamDesc param;
+    const auto values = std::make_shared<std::vector<TVariant>>(std::vector<TVariant>{1, TNull(), "three"});
+    param.SetValue(values);
+    EXPECT_EQ(param.GetArraySize(), 3);
+    EXPECT_TRUE(param.GetItemNull(1));
+    EXPECT_EQ(**param.GetValue().Get<TVariantArray>(), *values);
+    param.SetValueArray({});
+    EXPECT_EQ(param.GetArraySize(), 0);
+    EXPECT_TRUE(param.GetNull());
+}
+
 TEST(Params, PassThroughAnEncryptor) {
     TParamDesc param;
     std::vector<uint16_t> kinds;

@@ -32,7 +32,7 @@ struct TTestBuilder : TConnectionStringBuilder {
 
 struct TExtBuilder : TTestBuilder {
     explicit TExtBuilder(TSettings& settings) : TTestBuilder(settings) {
-        AddParam({.Name = "Host", .PropCode = 2, .DefaultValue = ""});
+        AddParam({.Name = "Host", .PropCode = 2, .DefaultValue = "", .EquivalentDefaults = {"localhost"}});
         AddParam({.Name = "Mode",
                   .PropCode = 3,
                   .DataType = ptEnum,
@@ -121,6 +121,27 @@ TEST_F(ConnectionString, TellsWhatIsWrongAndChangesNothing) {
         EXPECT_EQ(Fault(text), message);
         EXPECT_EQ(Builder.GetConnectionString(), before) << text;
     }
+}
+
+TEST_F(ConnectionString, DefaultsAndTextsCanBeChangedOnTheirWay) {
+    Builder.SetDefaultValueMethod([](int code, TVariant& value) {
+        if (code == 4) value = int32_t(7);
+    });
+    Builder.SetConnectionString("Host=localhost;Password=abc");
+    EXPECT_EQ(Settings.Values[4].AsInt32(), 7);
+    EXPECT_EQ(Builder.GetConnectionString(), "Password=abc");  // a local host is as good as none
+    EXPECT_EQ(Builder.GetConnectionString(false), "Password");
+    Settings.Values[2] = "db";
+    Builder.SetEncryptMethods([](int, const std::string& text) { return text + "!"; },
+                              [](int, const std::string& text) { return text.substr(0, text.size() - 1); });
+    EXPECT_EQ(Builder.GetConnectionString(), "Password=abc!;Host=db!");
+    EXPECT_EQ(Builder.GetConnectionString(false), "Password;Host");
+    Builder.SetConnectionString("PWD=xyz!;Port=8!");
+    EXPECT_EQ(Settings.Values[1].AsText(), "xyz");
+    EXPECT_EQ(Settings.Values[4].AsInt32(), 8);
+    EXPECT_EQ(Builder.FindParamByName("pwd"), Builder.FindParamByCode(1));
+    EXPECT_EQ(Builder.FindParamByName("host")->PropCode, 2);
+    EXPECT_EQ(Builder.FindParamByCode(99), nullptr);
 }
 
 TEST_F(ConnectionString, TheSameTextWritesNothing) {

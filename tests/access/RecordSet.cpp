@@ -220,6 +220,24 @@ TEST_F(Mapping, ShowsAColumnAsAnotherType) {
     EXPECT_EQ(Load<int64_t>(Field("id").Value(Rows.CurrentRecord())), 77);
 }
 
+TEST_F(Mapping, AColumnCanBeShownAsALargeValue) {
+    Rows.MapRules.AddRule({.FieldName = "name", .DataType = fdtMemo});
+    Rows.MapRules.AddRule({.FieldName = "id", .DataType = fdtExtString});
+    Rows.MapRules.AddRule({.FieldName = "price", .DataType = fdtVariant});
+    OpenAtRow(2);
+    EXPECT_EQ(Field("name").GetDataType(), fdtMemo);
+    EXPECT_EQ(Value("name"), "row 2");
+    EXPECT_EQ(Value("id"), "2");
+    EXPECT_EQ(Value("price"), "0.5");
+    TBlob* blob = nullptr;
+    TVariant price;
+    uint16_t length = 0;
+    ASSERT_TRUE(Rows.GetField(Field("name"), Rows.CurrentRecord(), &blob, length));
+    EXPECT_EQ(blob->Utf8(), "row 2");
+    ASSERT_TRUE(Rows.GetField(Field("price"), Rows.CurrentRecord(), &price, length));
+    EXPECT_EQ(price, TVariant(0.5));
+}
+
 TEST_F(Mapping, ErrorsRaiseUnlessTheRuleIgnoresThem) {
     auto rule = Rows.MapRules.AddRule({.FieldName = "id", .DataType = fdtString, .FieldLength = 1});
     OpenAtRow(9);

@@ -1,6 +1,9 @@
 // Text, decimals, dates, variants and shared values: what every room stands on.
 #include <gtest/gtest.h>
 
+#include <optional>
+#include <tuple>
+
 #include "base/HxErrors.h"
 #include "base/Text.h"
 #include "base/Variant.h"
@@ -70,6 +73,34 @@ TEST(TimeStamp, DayNumbersMatchTheCalendar) {
     EXPECT_EQ(ToSQLTimeStamp({-1.25}), before);
     TSQLTimeStamp now{2024, 2, 29, 23, 59, 59, 999000};
     EXPECT_EQ(ToSQLTimeStamp(ToDateTime(now)), now);
+}
+
+// Decimals, texts and doubles become the same integers.
+TEST(Variant, RoundsToIntegers) {
+    const std::tuple<const char*, std::optional<int64_t>, std::optional<uint64_t>> cases[] = {
+        {"-1", -1, {}},
+        {"1.5", 2, 2},
+        {"2.5", 2, 2},
+        {"2.50001", 3, 3},
+        {"-1.5", -2, {}},
+        {"-0.4", 0, 0},
+        {"9223372036854775807.4", INT64_MAX, INT64_MAX},
+        {"9223372036854775807.5", {}, uint64_t(INT64_MAX) + 1},
+        {"-9223372036854775808", INT64_MIN, {}},
+        {"18446744073709551615", {}, UINT64_MAX},
+        {"18446744073709551615.5", {}, {}},
+        {"1e3", 1000, 1000},
+    };
+    for (const auto& [text, whole, natural] : cases) {
+        for (const TVariant& value : {TVariant(text), TVariant(BcdFromText(text))}) {
+            if (whole) EXPECT_EQ(value.AsInt64(), *whole) << text;
+            else EXPECT_THROW(value.AsInt64(), EConvertError) << text;
+            if (natural) EXPECT_EQ(value.AsUInt64(), *natural) << text;
+            else EXPECT_THROW(value.AsUInt64(), EConvertError) << text;
+        }
+    }
+    EXPECT_EQ(TVariant(TCurrency{INT64_MAX}).AsInt64(), 922337203685478);
+    EXPECT_EQ(TVariant(BcdFromText("1.5")), TVariant(BcdFromText("1.50")));
 }
 
 TEST(Variant, ConvertsBetweenKinds) {

@@ -114,6 +114,10 @@ TEST(SqlParser, FindsClauses) {
     EXPECT_EQ(GetFromClause(parser, false, "&"), "t &where");
     EXPECT_EQ(GetWhereClause(parser, false, "&"), "(x = 1)");
     EXPECT_EQ(GetOrderByClause(parser), "b, c");
+    TSQLParser limited(
+        "SELECT 1 FROM t WHERE fetch > offset ORDER BY offset OFFSET (1 + 2) ROWS FETCH FIRST 3 ROWS ONLY");
+    EXPECT_EQ(GetWhereClause(limited, false, "&"), "fetch > offset");
+    EXPECT_EQ(GetOrderByClause(limited), "offset");
     EXPECT_EQ(parser.CompareClauses(kwOrder, kwWhere), 1);
     EXPECT_EQ(parser.CompareClauses(kwOrder, kwFrom), -2);
 }
@@ -136,6 +140,11 @@ TEST(SqlParser, AddsAndReplacesConditions) {
          "SELECT 1 FROM t WHERE b=2", "SELECT 1 FROM t"},
         {"SELECT 1 FROM t -- x\n;", "SELECT 1 FROM t -- x\nWHERE b=2 \n;", "SELECT 1 FROM t -- x\nWHERE b=2 \n;",
          "SELECT 1 FROM t -- x\nWHERE b=2\n;", "SELECT 1 FROM t -- x\n;"},
+        {"SELECT 1 FROM t WHERE offset=1 OFFSET 5 ROWS FETCH NEXT 3 ROWS ONLY",
+         "SELECT 1 FROM t WHERE (offset=1) AND b=2  OFFSET 5 ROWS FETCH NEXT 3 ROWS ONLY",
+         "SELECT 1 FROM t WHERE  b=2 OFFSET 5 ROWS FETCH NEXT 3 ROWS ONLY",
+         "SELECT 1 FROM t WHERE b=2 OFFSET 5 ROWS FETCH NEXT 3 ROWS ONLY",
+         "SELECT 1 FROM t OFFSET 5 ROWS FETCH NEXT 3 ROWS ONLY"},
         {"UPDATE t SET a=1", "UPDATE t SET a=1", "UPDATE t SET a=1", "UPDATE t SET a=1", "UPDATE t SET a=1"},
     };
     for (const TCase& c : cases) {
@@ -157,6 +166,10 @@ TEST(SqlParser, SetsTheOrder) {
         {"WITH w AS (SELECT 1 FROM x ORDER BY 1) SELECT rank() OVER (ORDER BY z) FROM w",
          "WITH w AS (SELECT 1 FROM x ORDER BY 1) SELECT rank() OVER (ORDER BY z) FROM w ORDER BY a,b",
          "WITH w AS (SELECT 1 FROM x ORDER BY 1) SELECT rank() OVER (ORDER BY z) FROM w"},
+        {"SELECT * FROM t FETCH FIRST ROW ONLY", "SELECT * FROM t ORDER BY a,b FETCH FIRST ROW ONLY",
+         "SELECT * FROM t FETCH FIRST ROW ONLY"},
+        {"SELECT * FROM t ORDER BY offset, fetch DESC OFFSET :n ROWS", "SELECT * FROM t ORDER BY a,b OFFSET :n ROWS",
+         "SELECT * FROM t OFFSET :n ROWS"},
         {"DELETE FROM t", "DELETE FROM t", "DELETE FROM t"},
     };
     for (auto& [sql, ordered, plain] : cases) {

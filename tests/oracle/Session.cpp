@@ -163,6 +163,28 @@ TEST_F(Session, WideTextsMayGoAsNational) {
 
 // The size of a text parameter is no limit: longer values make room, and those stored
 // before stay.
+TEST(OracleParams, ArraysBringTheirLengthAndTextsTheirLineBreaks) {
+    TOCIConnection connection;
+    TOCICommand command;
+    command.SetConnection(&connection);
+    command.SetSQL("insert into t values (:a)");
+    TParamDesc& param = command.Params()[0];
+    param.SetDataType(fdtInt32);
+    param.SetValue(std::make_shared<std::vector<TVariant>>(std::vector<TVariant>{1, "2", 3.0}));
+    EXPECT_EQ(param.GetArraySize(), 3);
+    EXPECT_EQ(**param.GetValue().Get<TVariantArray>(), (std::vector<TVariant>{1, 2, 3}));
+
+    param.SetArraySize(1);
+    for (const uint16_t type : {fdtString, fdtWideString, fdtBytes}) {
+        param.SetDataType(type);
+        connection.SetProp(16, true);
+        param.SetValue("a\r\nb");
+        EXPECT_EQ(TVariant(param.GetValue().AsBytes()).AsText(), "a\r\nb");
+        connection.SetProp(16, false);
+        EXPECT_EQ(TVariant(param.GetValue().AsBytes()).AsText(), type == fdtBytes ? "a\r\nb" : "a\nb");
+    }
+}
+
 TEST_F(Session, ArrayGrowsWithItsValues) {
     for (bool shortFirst : {true, false}) {
         std::vector<std::string> values = {"a", std::string(3000, 'b'), std::string(4000, 'c'), "", "d"};
