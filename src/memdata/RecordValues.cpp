@@ -33,7 +33,6 @@ void TData::InitRecord(uint8_t* record) {
 }
 
 void TData::CreateComplexFields(uint8_t* record, bool withBlobs) {
-    if (IsAttached()) return;
     ForComplexFields(withBlobs, [&](const TFieldDesc& field) { CreateComplexField(record, field); });
 }
 
@@ -64,7 +63,6 @@ void TData::CreateComplexField(uint8_t* record, const TFieldDesc& field) {
 }
 
 void TData::AddRefComplexFields(uint8_t* record, bool createMissing) {
-    if (IsAttached()) return;
     ForComplexFields(true, [&](const TFieldDesc& field) {
         if (IsHeapDataType(field.DataType)) stringHeap_->AddRefStr(field.HeapValue(record));
         else if (TSharedObject* object = SlotObject(field.Value(record))) object->AddRef();
@@ -73,7 +71,6 @@ void TData::AddRefComplexFields(uint8_t* record, bool createMissing) {
 }
 
 void TData::FreeComplexFields(uint8_t* record, bool withBlobs) {
-    if (IsAttached()) return;
     ForComplexFields(withBlobs, [&](const TFieldDesc& field) { FreeComplexField(record, field); });
 }
 
