@@ -85,11 +85,7 @@ TVariant TOCIRecordSet::GetProp(int code) {
         case 92: return Command().CallTimeout;
         case 1003: return unprepareAfterFetch_;
         case 1007: return deferLobs_;
-        case 1032:
-            return std::ranges::any_of(FieldDescs(), [](auto& field) {
-                constexpr uint16_t objects[] = {fdtObject, fdtReference, fdtArray, fdtTable, fdtXML, fdtAnyData};
-                return std::ranges::find(objects, field->DataType) != std::end(objects);
-            });
+        case 1032: return HasFieldOfTypes({fdtObject, fdtReference, fdtArray, fdtTable, fdtXML, fdtAnyData});
         case 1069: return option1069_;
         case 1071: return pieceLength_;
         default: return TQVRecordSet::GetProp(code);
