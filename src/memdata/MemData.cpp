@@ -400,8 +400,7 @@ bool TMemData::IsFilterActive() const {
 
 bool TMemData::OmitRecord(TItem* item) {
     if (parent_) return Source()->OmitRecord(item);
-    if (!item) return true;
-    if (!IsFiltered()) return false;
+    if (!item || !IsFiltered()) return !item;
     if (item->FilterResult != fsNotChecked && !IgnoreFilterCache) return item->FilterResult == fsOmitted;
     const bool isOmitted = !JudgeRecord(item);
     if (!IgnoreFilterCache) item->FilterResult = isOmitted ? fsOmitted : fsNotOmitted;
