@@ -100,6 +100,7 @@ public:
     std::shared_ptr<const THxSSLSessionInfo> SessionInfo;
     // That of another request's connection. HttpException when it has none.
     void ReuseSessionFrom(const TQVHttpWebRequest& other);
+    TSetting<bool> AsyncReading{*this, true};  // connections of a group are shared among equals in this
 
     TSetting<int> ReadWriteTimeout{*this, 15};  // seconds; 0: no limit. Also the longest Retry-After that is obeyed
     TSetting<int> MaximumAutomaticRedirections{*this, 50};

@@ -117,6 +117,7 @@ void THttpEngine::TakeConnection(const TTarget& target) {
     parameters.IPVersion = r.IPVersion;
     parameters.Timeout = r.ReadWriteTimeout;
     parameters.IsSecure = target.IsSecure();
+    parameters.AsyncReading = request_.AsyncReading;
     parameters.SSLOptions = r.SSLOptions;
     parameters.SSLOptions.ServerCertName = target.Url.HostName();
     parameters.IOHandler = r.IOHandler;

@@ -114,6 +114,17 @@ void TQVHttpWebResponse::RetrieveHeaders(THxRequestMethod method) {
         body_ = TBody::None;
 }
 
+// A length that isn't a number, or two that differ, may be another one to the server: then
+// nobody knows where the next answer would begin.
+bool TQVHttpWebResponse::HasSureLength() const {
+    for (auto& [name, value] : Headers) {
+        const bool isLength = SameText(name, "Content-Length");
+        const bool isNumber = !value.empty() && value.find_first_not_of("0123456789") == value.npos;
+        if (isLength && !(isNumber && DigitsToInt(value) == ContentLength)) return false;
+    }
+    return true;
+}
+
 void TQVHttpWebResponse::ReadHead(size_t& left) {
     std::string line = ReadLine(left);
     if (!SameText(line.substr(0, 5), "HTTP/")) throw HttpException("Unknown protocol");
@@ -275,6 +286,7 @@ bool TQVHttpWebResponse::CanFollow() {
                      THxHttpParser::IsValueInList("keep-alive", connection);
     if (!connection_->IsPooled() || !keptAlive || THxHttpParser::IsValueInList("close", connection)) return false;
     if (StatusCode == 0 || StatusCode == 101 || body_ == TBody::UntilClose) return false;
+    if (!Headers.Find("Transfer-Encoding") && !HasSureLength()) return false;
     if (body_ == TBody::Length && ContentLength - bytesRead_ > int64_t(MaxSkipped)) return false;
 
     connection_->SetDeadline(TDeadline::After(1000));

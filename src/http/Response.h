@@ -76,6 +76,8 @@ public:
     // The rest of the body; raises when there is more than the limit.
     TBytes ReadAsBytes(size_t limit = INT32_MAX);
     std::string ReadAsString(size_t limit = INT32_MAX);
+    // Answers can't be written to: false, and nothing is taken.
+    bool Write(TByteView, size_t& written) { return written = 0, false; }
     int64_t ReadToStream(const std::function<void(TByteView)>& stream);
 
     // Follows each read with the length (-1: unknown) and the bytes read so far.
@@ -97,6 +99,7 @@ private:
     void Clear();
     void ReadHead(size_t& left);
     std::string ReadLine(size_t& left);
+    bool HasSureLength() const;
     void ReadHeaderLines(size_t& left, bool trimmed);
     bool NextChunk();
     bool CanFollow();

@@ -16,10 +16,10 @@ std::shared_ptr<TQVIOHandler>& DefaultTlsHandler() {
 bool operator==(const THxSecureConnectionParameters& a, const THxSecureConnectionParameters& b) {
     return a.ProxyOptions == b.ProxyOptions && a.SSLOptions == b.SSLOptions && a.MinPoolSize == b.MinPoolSize &&
            a.MaxPoolSize == b.MaxPoolSize && a.ConnectionLifetime == b.ConnectionLifetime && a.Port == b.Port &&
-           a.IPVersion == b.IPVersion && a.IsSecure == b.IsSecure && a.IOHandler == b.IOHandler &&
-           SameText(a.ConnectionGroupName, b.ConnectionGroupName) && SameText(a.UserAgent, b.UserAgent) &&
-           SameText(a.BindAddress, b.BindAddress) && SameText(a.HostName, b.HostName) &&
-           SameText(a.TunnelTo, b.TunnelTo);
+           a.IPVersion == b.IPVersion && a.IsSecure == b.IsSecure && a.AsyncReading == b.AsyncReading &&
+           a.IOHandler == b.IOHandler && SameText(a.ConnectionGroupName, b.ConnectionGroupName) &&
+           SameText(a.UserAgent, b.UserAgent) && SameText(a.BindAddress, b.BindAddress) &&
+           SameText(a.HostName, b.HostName) && SameText(a.TunnelTo, b.TunnelTo);
 }
 
 THxSecureConnection::~THxSecureConnection() {
@@ -174,5 +174,8 @@ size_t THxSecureConnection::InternalRead(std::span<uint8_t> buffer) {
     if (count == 0) transport_->RaiseReadError();
     return count;
 }
+
+THxSecureConnectionStream::THxSecureConnectionStream(THxSecureConnection* connection)
+    : connection_(connection ? *connection : throw EAssertionFailed("QVSecureConnection")) {}
 
 }  // namespace lumaris

@@ -36,6 +36,7 @@ struct THxSecureConnectionParameters {
     TIPVersion IPVersion = ivIPv4;
     int Timeout = 0;  // seconds, for connecting, reading and writing; 0: no limit
     bool IsSecure = false;
+    bool AsyncReading = true;                 // kept for callers that tell their connections apart by it
     std::shared_ptr<TQVIOHandler> IOHandler;  // does TLS; null: the default one
 
     // Connections of one can serve the other: all but the time-out is equal.
@@ -125,6 +126,20 @@ private:
     std::atomic<bool> released_ = false;
     std::mutex poolLock_;
     std::weak_ptr<THxConnectionPool> pool_;  // while it is handed out
+};
+
+// A connection for whoever works on streams. It has no size and no position.
+class THxSecureConnectionStream {
+public:
+    explicit THxSecureConnectionStream(THxSecureConnection* connection);  // which must be given, and outlive this
+
+    size_t Read(std::span<uint8_t> buffer) { return connection_.Read(buffer); }
+    size_t Write(TByteView bytes) { return connection_.Write(bytes), bytes.size(); }
+    int64_t GetSize() const { return 0; }
+    int64_t Seek(int64_t) { return 0; }
+
+private:
+    THxSecureConnection& connection_;
 };
 
 }  // namespace lumaris

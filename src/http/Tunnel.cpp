@@ -11,6 +11,7 @@ namespace {
 
 constexpr size_t MaxPiece = 0x200000;  // of a write
 constexpr int MaxWait = 15;            // seconds for one "s"
+constexpr int RequestTimeout = 30;     // seconds, for a request of a connect without a limit
 constexpr int PollPause = 50;          // milliseconds
 constexpr uint64_t MinWait = 100;      // milliseconds between two "s"
 constexpr int MaxFailures = 3;
@@ -19,7 +20,6 @@ constexpr int MaxFailures = 3;
 constexpr int MaxIdle = 2000;
 
 constexpr std::string_view NoFlag = "Invalid script response. Failed to read success flag";
-constexpr std::string_view InvalidAnswer = "Invalid HTTP script response on connection";
 
 // A body comes in pieces of any size.
 std::string ReadUpTo(TQVHttpWebResponse& response, size_t count) {
@@ -105,7 +105,7 @@ std::string TQVVioHttp::ActionUrl(char action) const {
     return url + "&port=" + std::to_string(sessionPort_);
 }
 
-TQVVioHttp::TExchangePtr TQVVioHttp::Prepare(char action, int timeout) {
+TQVVioHttp::TExchangePtr TQVVioHttp::Prepare(char action, int timeout, const TDeadline& deadline) {
     auto exchange = std::make_unique<TExchange>(*this, ActionUrl(action), action == 'x');
     TQVHttpWebRequest& request = exchange->Request;
     request.IPVersion = ipVersion_;
@@ -128,11 +128,14 @@ TQVVioHttp::TExchangePtr TQVVioHttp::Prepare(char action, int timeout) {
     request.IOHandler = ioHandler_;
     if (action != 'c') request.Pools = pools_;
     if (action != 'c' && action != 'l') request.MaximumAutomaticReconnections = 0;
+    // The limit counts in milliseconds, the time-out of a request in seconds.
+    if (!deadline.Never())
+        request.AfterSendRequest = [deadline](auto& request) { request.CurrentConnection()->SetDeadline(deadline); };
     return exchange;
 }
 
-TQVVioHttp::TExchangePtr TQVVioHttp::Send(char action, int timeout, TByteView body) {
-    auto exchange = Prepare(action, timeout);
+TQVVioHttp::TExchangePtr TQVVioHttp::Send(char action, int timeout, TByteView body, const TDeadline& deadline) {
+    auto exchange = Prepare(action, timeout, deadline);
     if (!body.empty()) {
         exchange->Request.Method = rmPOST;
         exchange->Request.ContentLength = int64_t(body.size());
@@ -146,8 +149,41 @@ TQVVioHttp::TExchangePtr TQVVioHttp::Send(char action, int timeout, TByteView bo
 
 // --- Opening and closing
 
-void TQVVioHttp::Connect() {
-    if (open_) throw EAssertionFailed("The tunnel is open already");
+// The request "c" on a thread of its own: in many scripts it lasts as long as the connection.
+class TQVVioHttp::TConnector {
+public:
+    TConnector(TQVVioHttp& tunnel, int timeout) : exchange_(tunnel.Prepare('c', timeout)) {
+        exchange_->Request.OnConnected = [this](auto&) { sent_.Set(); };
+        thread_ = std::thread([this] {
+            try {
+                exchange_->Response = exchange_->Request.GetResponse();
+                CheckFlag(*exchange_->Response);
+            } catch (const std::exception& error) { reason_ = error.what(); }
+            sent_.Set();
+            finished_.Set();
+        });
+    }
+    ~TConnector() { Stop(); }
+
+    void WaitUntilSent(const TDeadline& deadline) { sent_.WaitFor(deadline.Left()); }
+    bool HasFinished(int milliseconds) { return finished_.WaitFor(milliseconds); }
+    // Why it ended by itself; empty when it was well, or still at work.
+    std::string Stop() {
+        if (!thread_.joinable()) return {};
+        const bool hadFinished = HasFinished(0);
+        exchange_->Request.Abort();
+        thread_.join();
+        return hadFinished ? reason_ : "";
+    }
+
+private:
+    TExchangePtr exchange_;
+    TEvent sent_, finished_;
+    std::string reason_;
+    std::thread thread_;
+};
+
+void TQVVioHttp::StartAnew() {
     timer_ = {};
     reply_ = nullptr;
     dataWaiting_ = false;
@@ -157,64 +193,52 @@ void TQVVioHttp::Connect() {
     Reset();
     TBytes random = RandomBytes(8);
     sessionId_ = Format("%d_%d", Load<uint32_t>(&random[0]) % 1000000, Load<uint32_t>(&random[4]) % 1000000);
+}
 
-    // In many scripts this request lasts as long as the connection. So it runs aside, and
-    // only "t" tells whether the connection is up.
-    int timeout = connectionTimeout_;
-    auto connecting = Prepare('c', timeout > 0 ? timeout : 30);
-    TEvent sent, finished;
-    std::string reason;
-    connecting->Request.OnConnected = [&](auto&) { sent.Set(); };
-    std::thread connector([&] {
-        try {
-            connecting->Response = connecting->Request.GetResponse();
-            CheckFlag(*connecting->Response);
-        } catch (const std::exception& error) { reason = error.what(); }
-        sent.Set();
-        finished.Set();
-    });
-    sent.WaitFor();
-    TDeadline deadline = TDeadline::After(timeout > 0 ? timeout * int64_t(1000) : -1);
-    auto isUp = [&] {
-        try {
-            AskForPort(std::max(timeout, 1));
-            return true;
-        } catch (const std::exception&) { return false; }
-    };
-    bool up = isUp();
-    while (!up && !deadline.Passed() && !finished.WaitFor(PollPause)) up = isUp();
-    bool gaveUp = finished.WaitFor(0);
-    connecting->Request.Abort();
-    connector.join();
-    for (int last = 0; !up && last < 2; ++last) up = isUp();
-
-    if (up) {
+// Only "t" tells whether the connection is up. The limit holds for all requests together.
+void TQVVioHttp::Connect() {
+    if (open_) throw EAssertionFailed("The tunnel is open already");
+    StartAnew();
+    const int timeout = connectionTimeout_;
+    const TDeadline deadline = TDeadline::After(timeout > 0 ? timeout * int64_t(1000) : -1);
+    TConnector connector(*this, timeout > 0 ? timeout : RequestTimeout);
+    connector.WaitUntilSent(deadline);
+    bool isUp = AskForPort(deadline);
+    while (!isUp && !deadline.Passed() && !connector.HasFinished(PollPause)) isUp = AskForPort(deadline);
+    const std::string reason = connector.Stop();
+    // It may have come up with the last words of the connector.
+    for (int last = 0; !isUp && last < 2; ++last) isUp = AskForPort(deadline);
+    if (!isUp) {
+        std::string message = "Cannot establish HTTP connection";
+        if (!reason.empty()) message += ": " + reason;
+        SetError(Receiving, 0, message);
+        throw HttpException(message);
+    }
+    {
         std::lock_guard guard(exchangesLock_);
         if (ended_.WaitFor(0)) throw SocketException("Socket was aborted");
         open_ = true;
-    } else {
-        std::string message = "Cannot establish HTTP connection";
-        if (gaveUp && !reason.empty()) message += ": " + reason;
-        SetError(Receiving, 0, message);
-        throw HttpException(message);
     }
     NoteActivity();
     timer_ = std::jthread([this](std::stop_token ended) { KeepAlive(ended); });
 }
 
-void TQVVioHttp::AskForPort(int timeout) {
-    auto exchange = Send('t', timeout);
+// False when the connection isn't up, or nobody says so in time.
+bool TQVVioHttp::AskForPort(const TDeadline& deadline) try {
+    if (deadline.Passed()) return false;
+    auto exchange = Send('t', deadline.Never() ? RequestTimeout : Seconds(deadline.Left()), {}, deadline);
     std::string text = ReadUpTo(*exchange->Response, 64);
     size_t first = text.find('\n', 1), second = first == text.npos ? first : text.find('\n', first + 1);
     int64_t port = 0, lifetime = 0;
     if (second == text.npos || !TryToInt64(text.substr(0, first), port) ||
         !TryToInt64(text.substr(first + 1, second - first - 1), lifetime) || port != int(port))
-        throw HttpException(std::string(InvalidAnswer));
+        return false;
     int64_t receive = receiveTimeout_ < 1 ? 7 : receiveTimeout_.load();
     int64_t interval = lifetime > 2 * receive ? lifetime - receive : lifetime / 2;
     keepAliveInterval_ = int(std::clamp<int64_t>(interval, 1, INT32_MAX / 1000) * 1000);
     sessionPort_ = int(port);
-}
+    return true;
+} catch (const std::exception&) { return false; }
 
 void TQVVioHttp::CloseSocket() {
     bool wasOpen;
@@ -307,11 +331,7 @@ bool TQVVioHttp::AskForData(int milliseconds) {
         int wait = limit.Never() ? MaxWait * 1000 : std::clamp(limit.Left(), 1, MaxWait * 1000);
         uint64_t start = GetTickCount();
         try {
-            auto exchange = Prepare('s', Seconds(wait));
-            // The limit counts in milliseconds, the time-out of a request in seconds.
-            exchange->Request.AfterSendRequest = [answer = TDeadline::After(wait)](auto& request) {
-                request.CurrentConnection()->SetDeadline(answer);
-            };
+            auto exchange = Prepare('s', Seconds(wait), TDeadline::After(wait));
             exchange->Response = exchange->Request.GetResponse();
             if (SameText(ReadFlag(*exchange->Response), "OK:")) {
                 NoteActivity();

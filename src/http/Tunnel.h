@@ -52,12 +52,15 @@ protected:
 
 private:
     class TExchange;
+    class TConnector;
     using TExchangePtr = std::unique_ptr<TExchange>;
 
     std::string ActionUrl(char action) const;
-    TExchangePtr Prepare(char action, int timeout);
-    TExchangePtr Send(char action, int timeout, TByteView body = {});
-    void AskForPort(int timeout);
+    // The time-out holds for each step of the request, the deadline for its answer.
+    TExchangePtr Prepare(char action, int timeout, const TDeadline& deadline = {});
+    TExchangePtr Send(char action, int timeout, TByteView body = {}, const TDeadline& deadline = {});
+    void StartAnew();
+    bool AskForPort(const TDeadline& deadline);
     bool AskForData(int milliseconds);
     void ForgetFinishedReply();
     void Fail(TDirection direction, const std::exception& error);

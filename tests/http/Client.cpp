@@ -503,7 +503,10 @@ TEST(HttpPool, KeepsWhatCanBeUsedAgain) {
     const std::string last[] = {"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok and more",  // whose is the rest?
                                 "HTTP/1.1 200 OK\r\nContent-Length: 900000\r\n\r\nok",      // too much to skip
                                 "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 2\r\n\r\nok",
-                                "HTTP/1.0 200 OK\r\nContent-Length: 2\r\n\r\nok"};
+                                "HTTP/1.0 200 OK\r\nContent-Length: 2\r\n\r\nok",
+                                // The rest may be on its way yet.
+                                "HTTP/1.1 200 OK\r\nContent-Length: 2,2\r\n\r\n",
+                                "HTTP/1.1 200 OK\r\nContent-Length: 2\r\nContent-Length: 3\r\n\r\nok"};
     int connections = 1;
     for (auto& reply : last) {
         next = reply;

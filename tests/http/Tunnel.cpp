@@ -171,6 +171,23 @@ TEST(HttpTunnel, TellsWhyItCannotConnect) {
     EXPECT_NE(connect("http://127.0.0.1:1/", 1).find("Connection refused"), std::string::npos);
 }
 
+TEST(HttpTunnel, ConnectsWithinItsLimit) {
+    TPeer silent([](int fd) { TPeer::ReadAll(fd); });
+    TTunnel tunnel(Format("http://127.0.0.1:%d/", silent.Port), 1);
+    tunnel.SetConnectionTimeout(1);
+    auto start = std::chrono::steady_clock::now();
+    EXPECT_THROW(tunnel.Connect(), HttpException);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1900));
+
+    // Without a limit a slow web server has time to answer: here a second and more for each.
+    TTarget target;
+    TStandIn script({"--delay", "700"}, "tunnel.py");
+    TTunnel slow(Url(script), target.Port);
+    slow.SetConnectionTimeout(0);
+    slow.Connect();
+    EXPECT_EQ(slow.Ask("x", 1), "x");
+}
+
 TEST(HttpTunnel, GivesSignsOfLife) {
     TTarget target;
     TStandIn script({"--lifetime", "3"}, "tunnel.py");
