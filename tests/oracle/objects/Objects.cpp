@@ -552,6 +552,7 @@ TEST_P(OraObjects, TypesAreDescribedOnceAndOutliveTheirSession) {
     Connection.Connect();
     home->SetSvcCtx(Connection.SvcCtx());
     home->SetAttrAsInteger("zip", 2);
+    Run("delete from few");
     Send("insert into few values (:v)", *home);
     EXPECT_EQ(Ask("select object_text(v) from few"), "ADDR(2)");
 }
