@@ -140,8 +140,6 @@ protected:
     std::vector<TRKParamInfo> paramsInfo_;
 
 private:
-    struct TMarkerScan;
-
     TQVConnection* connection_ = nullptr;
     TParamDescs params_;
 };

@@ -34,10 +34,14 @@ enum TDescriptorType : uint32_t {
 // What the value buffer of a bind or define holds. Lengths and indicators are 16-bit.
 enum TExternalType : uint16_t {
     TypeChar = 1,         // text, its length counted in the length array
+    TypeNumber = 2,       // NUMBER bytes; also what a NUMBER column is described as
     TypeInteger = 3,      // signed, of 1, 2, 4 or 8 bytes as the value size says, both ways
     TypeFloat = 4,        // an 8-byte double
+    TypeString = 5,       // text that ends with a zero character
     TypeVarNum = 6,       // a length byte and NUMBER bytes, 22 in all
     TypeLong = 8,
+    TypeVarchar = 9,
+    TypeOldRowId = 11,
     TypeDate = 12,        // the 7-byte DATE
     TypeBinaryFloat = 21,
     TypeBinaryDouble = 22,
@@ -46,6 +50,9 @@ enum TExternalType : uint16_t {
     TypeUndefined = 25,
     TypeUnsigned = 68,    // like TypeInteger, unsigned
     TypeFixedChar = 96,
+    TypeFixedString = 97, // like TypeFixedChar, ended by a zero character
+    // Columns are described as these three; buffers have TypeBinaryFloat, TypeBinaryDouble, TypeCursor.
+    TypeFloatColumn = 100, TypeDoubleColumn = 101, TypeCursorColumn = 102,
     TypeRowId = 104,
     TypeLabel = 106,
     TypeObject = 108,
@@ -64,7 +71,15 @@ enum TExternalType : uint16_t {
     TypeTimeStampTZ = 188,
     TypeIntervalYM = 189, // an interval descriptor
     TypeIntervalDS = 190,
+    TypeTimeStampLTZ = 232,
     TypeBoolean = 252,
+};
+
+// Types that the server, and descriptions of release 7, give other numbers.
+enum TServerType : uint16_t {
+    ServerObject = 109, ServerRef = 111,
+    ServerTimeStamp = 180, ServerTimeStampTZ = 181, ServerIntervalYM = 182, ServerIntervalDS = 183,
+    ServerURowId = 208, ServerTimeStampLTZ = 231,
 };
 
 // Numbers of OCIAttrGet and OCIAttrSet.

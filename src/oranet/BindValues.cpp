@@ -9,6 +9,7 @@
 #include "oranet/NetText.h"
 #include "oranet/ObjectInstances.h"
 #include "oranet/Statement.h"
+#include "oranet/ValueTypes.h"
 #include "oravalues/CharLength.h"
 #include "oravalues/Number.h"
 
@@ -20,9 +21,6 @@ namespace {
 
 constexpr uint16_t Utf16Charset = 1000;
 constexpr uint32_t Unlimited = 0x7FFFFFFF;
-
-bool IsTerminated(uint16_t type) { return type == 5 || type == 97; }
-bool IsText(uint16_t type) { return type == TypeChar || type == TypeFixedChar || IsTerminated(type); }
 
 uint32_t DefineLength(const TNetSvcCtx& svc, const TNetParam& param) {
     uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
@@ -187,13 +185,6 @@ void WriteLong(const TWriter& w, TTNSConnection& connection, const uint8_t* cell
     connection.WriteCLR(value);
 }
 
-template <class T>
-T& CellHandle(const uint8_t* cell) {
-    T* handle = NetHandle<T>(Load<void*>(cell));
-    if (!handle) throw EError("Invalid handle in the value buffer");
-    return *handle;
-}
-
 void WriteDateTime(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
     connection.WriteCLR(CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes());
 }
@@ -247,9 +238,9 @@ void WriteRef(const TWriter&, TTNSConnection& connection, const uint8_t* cell, c
 TBindWriter::TFunction ChooseFunction(uint16_t type) {
     switch (type) {
         case TypeChar:
-        case 5:
+        case TypeString:
         case TypeFixedChar:
-        case 97: return WriteText;
+        case TypeFixedString: return WriteText;
         case TypeInteger: return WriteInteger;
         case TypeUnsigned: return WriteUnsigned;
         case TypeFloat: return WriteFloat;
@@ -260,7 +251,7 @@ TBindWriter::TFunction ChooseFunction(uint16_t type) {
         case TypeLong:
         case TypeLongRaw: return WriteLong;
         case TypeTimeStamp:
-        case 232: return WriteDateTime;
+        case TypeTimeStampLTZ: return WriteDateTime;
         case TypeTimeStampTZ:
         case TypeTimeStampTZBytes: return WriteZonedTime;
         case TypeTimeStampBytes: return WriteImage<11>;
@@ -270,7 +261,7 @@ TBindWriter::TFunction ChooseFunction(uint16_t type) {
         case TypeIntervalDSBytes: return WriteImage<11>;
         case TypeObject: return WriteObject;
         case TypeRef: return WriteRef;
-        case 102:
+        case TypeCursorColumn:
         case TypeCursor: return WriteCursor;
         case TypeClob:
         case TypeBlob:
@@ -288,36 +279,36 @@ TAnnouncedType AnnounceType(const TNetSvcCtx& svc, const TNetParam& param, bool 
     auto textLength = [&] { return param.IsDefine ? DefineLength(svc, param) : BindLength(svc, param, plSql); };
     switch (type) {
         case TypeChar:
-        case 5:
-        case 11:
-        case TypeRowId: return {1, textLength()};
+        case TypeString:
+        case TypeOldRowId:
+        case TypeRowId: return {TypeChar, textLength()};
         case TypeFixedChar:
-        case 97: return {96, textLength()};
-        case 2:
+        case TypeFixedString: return {TypeFixedChar, textLength()};
+        case TypeNumber:
         case TypeInteger:
         case TypeFloat:
-        case TypeUnsigned: return {2, 22};
-        case TypeLong: return {8, LongLength(svc, param, plSql)};
-        case TypeBinaryFloat: return {100, 4};
-        case TypeBinaryDouble: return {101, 8};
-        case TypeRaw: return {23, param.IsDefine ? size : std::max(size, 1u)};
-        case 102:
-        case TypeCursor: return {102, 1};
-        case TypeObject: return {109, Unlimited};
-        case TypeRef: return {111, 36};
+        case TypeUnsigned: return {TypeNumber, 22};
+        case TypeLong: return {TypeLong, LongLength(svc, param, plSql)};
+        case TypeBinaryFloat: return {TypeFloatColumn, 4};
+        case TypeBinaryDouble: return {TypeDoubleColumn, 8};
+        case TypeRaw: return {TypeRaw, param.IsDefine ? size : std::max(size, 1u)};
+        case TypeCursorColumn:
+        case TypeCursor: return {TypeCursorColumn, 1};
+        case TypeObject: return {ServerObject, Unlimited};
+        case TypeRef: return {ServerRef, 36};
         case TypeClob:
         case TypeBlob:
         case TypeBFile:
         case TypeCFile: return {uint8_t(type), 4};
         case TypeTimeStampBytes:
-        case TypeTimeStamp: return {180, 11};
+        case TypeTimeStamp: return {ServerTimeStamp, 11};
         case TypeTimeStampTZBytes:
-        case TypeTimeStampTZ: return {181, 13};
+        case TypeTimeStampTZ: return {ServerTimeStampTZ, 13};
         case TypeIntervalYMBytes:
-        case TypeIntervalYM: return {182, 5};
+        case TypeIntervalYM: return {ServerIntervalYM, 5};
         case TypeIntervalDSBytes:
-        case TypeIntervalDS: return {183, 11};
-        case 232: return {231, 11};
+        case TypeIntervalDS: return {ServerIntervalDS, 11};
+        case TypeTimeStampLTZ: return {ServerTimeStampLTZ, 11};
         default: return {uint8_t(type), size};
     }
 }
@@ -359,7 +350,7 @@ void CheckBindValues(TNetSvcCtx& svc, const TNetParam& bind, uint32_t first, uin
             });
         case TypeVarNum: return forEach([](const uint8_t* cell) { OCINumberBytes(cell); });
         case TypeTimeStamp:
-        case 232: return forEach([](const uint8_t* cell) { CellHandle<TNetDateTimeDescriptor>(cell); });
+        case TypeTimeStampLTZ: return forEach([](const uint8_t* cell) { CellHandle<TNetDateTimeDescriptor>(cell); });
         case TypeTimeStampTZ:
             return forEach(
                 [&](const uint8_t* cell) { checkTime(CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes()); });
@@ -374,7 +365,7 @@ void CheckBindValues(TNetSvcCtx& svc, const TNetParam& bind, uint32_t first, uin
                 TBytes image;
                 instance->AppendImage(image);
             });
-        case 102:
+        case TypeCursorColumn:
         case TypeCursor: return forEach([](const uint8_t* cell) { CellHandle<TNetStmt>(cell); });
         case TypeClob:
         case TypeBlob:

@@ -22,12 +22,12 @@ bool IsWide(TNetHandle* handle) {
 
 // Calls `action` on the objects behind a caller's handles; InvalidHandle when one is none.
 template <class T, class F>
-int32_t With(void* handle, F&& action) {
+int32_t With(const void* handle, F&& action) {
     T* object = NetHandle<T>(handle);
     return object ? action(*object) : int32_t(InvalidHandle);
 }
 template <class T, class U, class F>
-int32_t With(void* first, void* second, F&& action) {
+int32_t With(const void* first, const void* second, F&& action) {
     T* a = NetHandle<T>(first);
     U* b = NetHandle<U>(second);
     return a && b ? action(*a, *b) : int32_t(InvalidHandle);
@@ -77,8 +77,7 @@ int32_t Free(void* handle) {
 template <TNetHandle* (*Create)(TNetEnvHandle*, uint32_t)>
 int32_t Allocate(const void* parent, void** handle, uint32_t type, size_t, void**) {
     *handle = nullptr;
-    return With<TNetEnvHandle>(const_cast<void*>(parent),
-                               [&](TNetEnvHandle& env) { return Give(handle, Create(&env, type)); });
+    return With<TNetEnvHandle>(parent, [&](TNetEnvHandle& env) { return Give(handle, Create(&env, type)); });
 }
 
 int32_t AttrGet(void* target, uint32_t, void* value, uint32_t* size, uint32_t attribute, void* err) {
@@ -123,7 +122,7 @@ void LinkHandles(TOciTable& table) {
         return AttrSet(target, type, value, size, attribute, err);
     };
     table.OCIParamGet = [](const void* handle, uint32_t, void* err, void** param, uint32_t position) {
-        return With<TNetHandle>(const_cast<void*>(handle),
+        return With<TNetHandle>(handle,
                                 [&](TNetHandle& object) { return object.ParamGet(ErrorOf(err), param, position); });
     };
 }
@@ -303,7 +302,7 @@ int32_t WithLob(void* svc, void* locator, F&& action) {
 
 template <class F>
 int32_t AskLob(const void* locator, F&& action) {
-    return With<TNetLobLocator>(const_cast<void*>(locator), [&](TNetLobLocator& lob) {
+    return With<TNetLobLocator>(locator, [&](TNetLobLocator& lob) {
         action(lob);
         return int32_t(Success);
     });
@@ -321,11 +320,10 @@ void LinkLobs(TOciTable& table) {
     };
     // Of the locator, not of the value.
     table.OCILobAssign = [](void*, void*, const void* source, void** target) {
-        return With<TNetLobLocator, TNetLobLocator>(const_cast<void*>(source), *target,
-                                                    [](TNetLobLocator& from, TNetLobLocator& to) {
-                                                        to.AssignLocator(from);
-                                                        return int32_t(Success);
-                                                    });
+        return With<TNetLobLocator, TNetLobLocator>(source, *target, [](TNetLobLocator& from, TNetLobLocator& to) {
+            to.AssignLocator(from);
+            return int32_t(Success);
+        });
     };
     table.OCILobGetLength = [](void* svc, void* err, void* locator, uint32_t* length) {
         return WithLob(svc, locator, [&](TNetSvcCtx& context, TNetLobLocator& lob) {
@@ -378,7 +376,7 @@ void LinkLobs(TOciTable& table) {
     };
     table.OCILobFileGetName = [](void*, void* err, const void* locator, void* directory, uint16_t* directorySize,
                                  void* file, uint16_t* fileSize) {
-        return With<TNetLobLocator>(const_cast<void*>(locator), [&](TNetLobLocator& lob) {
+        return With<TNetLobLocator>(locator, [&](TNetLobLocator& lob) {
             if (!IsWide(ErrorOf(err))) return lob.FileGetName(directory, directorySize, file, fileSize);
             char names[2][UINT8_MAX];
             uint16_t sizes[] = {UINT8_MAX, UINT8_MAX};

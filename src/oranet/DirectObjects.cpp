@@ -41,7 +41,7 @@ int32_t Guard(void* err, F&& body) {
 
 template <class T>
 T& Object(const void* handle) {
-    T* object = NetHandle<T>(const_cast<void*>(handle));
+    T* object = NetHandle<T>(handle);
     if (!object) throw EAssertionFailed("Invalid object handle");
     if constexpr (std::is_base_of_v<TNetObjectInstance, T>) object->Unpack();
     return *object;

@@ -20,7 +20,7 @@ bool IsWide(void* err) {
 
 template <class T>
 auto& ValueOf(const void* handle) {
-    T* descriptor = NetHandle<T>(const_cast<void*>(handle));
+    T* descriptor = NetHandle<T>(handle);
     if (!descriptor) throw EAssertionFailed("Invalid descriptor");
     return descriptor->Value;
 }
@@ -202,7 +202,7 @@ void LinkIntervals(TOciTable& table) {
 // ---------------------------------------------------------------- strings
 
 TNetString& String(const void* handle) {
-    auto* string = NetHandle<TNetString>(const_cast<void*>(handle));
+    auto* string = NetHandle<TNetString>(handle);
     if (!string) throw EAssertionFailed("Invalid string");
     return *string;
 }

@@ -45,7 +45,7 @@ public:
 
 private:
     template <class T>
-    friend T* NetHandle(void* handle);
+    friend T* NetHandle(const void* handle);
     static constexpr uint32_t Alive = 0x4E455448;
 
     uint32_t mark_ = Alive;
@@ -53,10 +53,11 @@ private:
 };
 
 // The object behind a caller's handle; null when there is none or it isn't a T. A call of the
-// Oracle layer asks this two or three times, mostly for the very class of the object.
+// Oracle layer asks this two or three times, mostly for the very class of the object. Entry
+// points take the handle as const, as they are declared; the object behind it may change.
 template <class T>
-T* NetHandle(void* handle) {
-    auto* object = static_cast<TNetHandle*>(handle);
+T* NetHandle(const void* handle) {
+    auto* object = static_cast<TNetHandle*>(const_cast<void*>(handle));
     if (!object || object->mark_ != TNetHandle::Alive) return nullptr;
     if constexpr (std::is_same_v<T, TNetHandle>) return object;
     else if (typeid(*object) == typeid(T)) return static_cast<T*>(object);

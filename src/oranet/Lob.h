@@ -35,7 +35,7 @@ public:
     int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 
     TBytes Locator;
-    uint16_t LobType;         // 112 CLOB, 113 BLOB, 114 BFILE, 115 CFILE; 0 until filled
+    uint16_t LobType;         // TypeClob, TypeBlob, TypeBFile, TypeCFile; 0 until filled
     uint8_t CharsetForm = 0;  // 0 bytes, 1 database, 2 national character set
     bool IsTemporary = false;
     std::unique_ptr<TNetLobPrefetch> Prefetch;
@@ -67,8 +67,8 @@ public:
     const TEncoding& GetDataEncoding(const TNetSvcCtx& svc, bool reading, uint8_t form, uint16_t& charsetId) const;
 
 private:
-    bool IsFile() const { return LobType == 114 || LobType == 115; }
-    bool IsText() const { return LobType == 112 || LobType == 115; }
+    bool IsFile() const { return LobType == oci::TypeBFile || LobType == oci::TypeCFile; }
+    bool IsText() const { return LobType == oci::TypeClob || LobType == oci::TypeCFile; }
     int32_t ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& offset, uint32_t& amount, void* buffer,
                        uint32_t size, uint16_t charset, uint8_t form);
 

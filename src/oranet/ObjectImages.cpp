@@ -425,7 +425,7 @@ TByteView ScalarToImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, con
             constexpr int zonesAsTheyAreSince = 22;
             if (attribute.TypeCode == TypeTimeStampTZ && svc.TTCLevel < zonesAsTheyAreSince)
                 return Copy(scratch, TimeStampTZToLocal(bytes, svc.ConvertTimeZones));
-            if (attribute.TypeCode == CodeTimeStampLTZ)
+            if (attribute.TypeCode == TypeTimeStampLTZ)
                 return Copy(scratch, AddMinutesToDateTimeBytes(bytes, LocalZoneShift(svc)));
             return bytes;
         }
@@ -485,7 +485,7 @@ void ScalarFromImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteV
             constexpr int fixedOffsetsUntil = 10;
             if (attribute.TypeCode == TypeTimeStampTZ)
                 return value.SetBytes(TimeStampTZToUTC(bytes, svc.TTCLevel <= fixedOffsetsUntil));
-            if (attribute.TypeCode == CodeTimeStampLTZ)
+            if (attribute.TypeCode == TypeTimeStampLTZ)
                 return value.SetBytes(AddMinutesToDateTimeBytes(bytes, -LocalZoneShift(svc)));
             return value.SetBytes(bytes);
         }

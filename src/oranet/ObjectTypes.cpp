@@ -29,14 +29,6 @@ namespace {
 constexpr int UnsupportedType = 3115, ObjectNotFound = 4043, NoRowFound = 1403;
 constexpr int DeepestNesting = 100;
 
-TNetBuffers TextBind(const std::string& text) {
-    TNetBuffers buffers{.DataType = TypeChar};
-    if (text.empty()) return buffers;  // NULL
-    buffers.Value = reinterpret_cast<uint8_t*>(const_cast<char*>(text.data()));
-    buffers.ValueSize = int32_t(text.size());
-    return buffers;
-}
-
 // Collects an output value of any length. Each piece goes behind the last one, which turns
 // out to be as long as `Length` says.
 struct TImage {
@@ -133,7 +125,7 @@ private:
             a.FsPrecision = in_.U8();
         };
         switch (kind) {
-            case 1: ReadText(a, 96, CodeNChar); break;
+            case 1: ReadText(a, TypeFixedChar, CodeNChar); break;
             case 2: set(TypeDate); break;
             case 3:
             case 4:
@@ -143,11 +135,11 @@ private:
                 a.Scale = int8_t(in_.U8());
                 break;
             case 5:
-                set(4);
+                set(TypeFloat);
                 a.Precision = in_.U8();
                 break;
-            case 7: ReadText(a, 9, CodeNVarchar); break;
-            case 8: set(3); break;
+            case 7: ReadText(a, TypeVarchar, CodeNVarchar); break;
+            case 8: set(TypeInteger); break;
             case 9: set(CodeRef); break;
             case 19:
                 set(CodeRaw);
@@ -155,7 +147,7 @@ private:
                 break;
             case 21: setWithPrecision(TypeTimeStamp); break;
             case 23: setWithPrecision(TypeTimeStampTZ); break;
-            case 33: setWithPrecision(CodeTimeStampLTZ); break;
+            case 33: setWithPrecision(TypeTimeStampLTZ); break;
             case 24: {
                 constexpr uint8_t yearToMonth = 7;
                 uint8_t what = in_.U8();
@@ -175,7 +167,7 @@ private:
             case 29: set(TypeClob); break;
             case 30: set(TypeBlob); break;
             case 31: set(TypeBFile); break;
-            case 37: set(100); break;
+            case 37: set(TypeFloatColumn); break;
             case 39: {
                 set(CodeObject);
                 a.Slot = TSlotKind::Embedded;
@@ -186,7 +178,7 @@ private:
                 --depth_;
                 break;
             }
-            case 45: set(101); break;
+            case 45: set(TypeDoubleColumn); break;
             default: throw EDBError(UnsupportedType, "Unsupported data type");
         }
         return true;
@@ -228,16 +220,16 @@ private:
 TSlotKind SlotOf(uint16_t code) {
     switch (code) {
         case CodeNumber:
-        case 3:
-        case 4:
-        case 7:
-        case 22: return TSlotKind::Number;
+        case TypeInteger:
+        case TypeFloat:
+        case CodeDecimal:
+        case CodeDouble: return TSlotKind::Number;
         case TypeDate: return TSlotKind::Date;
-        case 100: return TSlotKind::Float;
-        case 101: return TSlotKind::Double;
-        case 1:
-        case 9:
-        case 96:
+        case TypeFloatColumn: return TSlotKind::Float;
+        case TypeDoubleColumn: return TSlotKind::Double;
+        case TypeChar:
+        case TypeVarchar:
+        case TypeFixedChar:
         case CodeRaw:
         case CodeNChar:
         case CodeNVarchar: return TSlotKind::String;
@@ -248,7 +240,7 @@ TSlotKind SlotOf(uint16_t code) {
         case CodeNClob: return TSlotKind::Lob;
         case TypeTimeStamp:
         case TypeTimeStampTZ:
-        case CodeTimeStampLTZ: return TSlotKind::DateTime;
+        case TypeTimeStampLTZ: return TSlotKind::DateTime;
         case TypeIntervalYM:
         case TypeIntervalDS: return TSlotKind::Interval;
         case CodeOpaque:
@@ -281,7 +273,7 @@ int TNetTypeAttribute::DescriptorType() const {
     switch (TypeCode) {
         case TypeTimeStamp: return DescriptorTimeStamp;
         case TypeTimeStampTZ: return DescriptorTimeStampTZ;
-        case CodeTimeStampLTZ: return DescriptorTimeStampLTZ;
+        case TypeTimeStampLTZ: return DescriptorTimeStampLTZ;
         case TypeIntervalYM: return DescriptorIntervalYM;
         default: return DescriptorIntervalDS;
     }
@@ -371,8 +363,8 @@ void TNetObjectType::ReadTypeShape(TNetSvcCtx& svc, TNetErrorHandle* error) {
                            .Indicators = reinterpret_cast<uint8_t*>(&indicator)};
     };
     bind(out(TypeInteger, &result, sizeof result, isNull[0]));
-    if (bindSchema) bind(TextBind(Schema));
-    bind(TextBind(Name));
+    if (bindSchema) bind(TNetBuffers::TextToSend(Schema));
+    bind(TNetBuffers::TextToSend(Name));
     TNetBuffers oid = out(TypeRaw, Oid.data(), int32_t(Oid.size()), isNull[1]);
     oid.Lengths = reinterpret_cast<uint8_t*>(&oidLength);
     bind(oid);
@@ -419,7 +411,7 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
         auto rows = QueryTexts(svc, error,
                                "SELECT ATTR_NAME, ATTR_TYPE_OWNER, ATTR_TYPE_NAME, CHARACTER_SET_NAME FROM "
                                "SYS.ALL_TYPE_ATTRS WHERE OWNER = :1 AND TYPE_NAME = :2 ORDER BY ATTR_NO",
-                               {TextBind(Schema), TextBind(Name)}, 4);
+                               {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 4);
         if (rows.size() < TopAttributes.size()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
         for (size_t i = 0; i < TopAttributes.size(); ++i) {
             TNetTypeAttribute& attribute = *TopAttributes[i];
@@ -431,7 +423,7 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
         auto rows = QueryTexts(svc, error,
                                "SELECT ELEM_TYPE_OWNER, ELEM_TYPE_NAME FROM SYS.ALL_COLL_TYPES WHERE OWNER = :1 AND "
                                "TYPE_NAME = :2",
-                               {TextBind(Schema), TextBind(Name)}, 2);
+                               {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 2);
         if (rows.empty()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
         SetReferencedType(svc, error, *Element, rows[0][0], rows[0][1]);
         // An object in a collection always has an instance of its own.

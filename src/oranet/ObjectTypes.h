@@ -24,6 +24,8 @@ class TNetObjectInstance;
 
 enum TTypeCode : uint16_t {
     CodeNumber = 2,
+    CodeDecimal = 7,
+    CodeDouble = 22,
     CodeOpaque = 58,
     CodeRaw = 95,
     CodeObject = 108,
@@ -32,7 +34,6 @@ enum TTypeCode : uint16_t {
     CodeNChar = 286,
     CodeNVarchar = 287,
     CodeNClob = 288,
-    CodeTimeStampLTZ = 232,
 };
 enum TCollectionKind : uint16_t { KindVArray = 247, KindNestedTable = 248 };
 

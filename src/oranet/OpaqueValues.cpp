@@ -44,14 +44,9 @@ TNetBuffers CellBind(uint16_t type, void*& cell, int16_t* indicator = nullptr) {
 
 int32_t TNetXMLStream::CreateFromText(TNetSvcCtx& svc, TByteView text, TNetObjectInstance& document,
                                       TNetErrorHandle* error) {
-    TNetBuffers input{.DataType = TypeChar};
-    if (!text.empty()) {
-        input.Value = const_cast<uint8_t*>(text.data());
-        input.ValueSize = int32_t(text.size());
-    }
     void* cell = document.GetHandle();
-    return RunConversion(svc, error, "DECLARE VAL VARCHAR2(4000) := :1; BEGIN :2 := XMLTYPE(VAL); END;", input, nullptr,
-                         CellBind(TypeObject, cell), document.Type);
+    return RunConversion(svc, error, "DECLARE VAL VARCHAR2(4000) := :1; BEGIN :2 := XMLTYPE(VAL); END;",
+                         TNetBuffers::TextToSend(AsText(text)), nullptr, CellBind(TypeObject, cell), document.Type);
 }
 
 int32_t TNetXMLStream::CreateFromClob(TNetSvcCtx& svc, TNetLobLocator& clob, TNetObjectInstance& document,

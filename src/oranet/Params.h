@@ -34,6 +34,15 @@ struct TNetBuffers {
     uint32_t ValueSkip = 0;
     uint32_t IndicatorSkip = 0;
     uint32_t LengthSkip = 0;
+
+    // Of a text that is sent and never written to; an empty one is NULL.
+    static TNetBuffers TextToSend(std::string_view text) {
+        TNetBuffers buffers{.DataType = oci::TypeChar};
+        if (text.empty()) return buffers;
+        buffers.Value = reinterpret_cast<uint8_t*>(const_cast<char*>(text.data()));
+        buffers.ValueSize = int32_t(text.size());
+        return buffers;
+    }
 };
 
 class TNetParam : public TNetHandle {

@@ -11,6 +11,7 @@
 #include "oranet/NetErrors.h"
 #include "oranet/ObjectInstances.h"
 #include "oranet/Statement.h"
+#include "oranet/ValueTypes.h"
 #include "oravalues/Number.h"
 #include "oravalues/RowId.h"
 
@@ -20,25 +21,8 @@ using namespace oci;
 
 namespace {
 
-constexpr uint16_t TypeTimeStampLTZ = 232;
-
 using TFunction = TValueDecoder::TFunction;
 using TDecoder = TValueDecoder;
-
-// Types of the same family on the wire.
-bool IsText(uint16_t type) { return type == TypeChar || type == 5 || type == 9 || type == TypeFixedChar || type == 97; }
-bool IsTerminated(uint16_t type) { return type == 5 || type == 97; }
-bool IsNumber(uint16_t type) { return type == 2 || type == 3 || type == 4 || type == 6 || type == TypeUnsigned; }
-bool IsBinaryFloat(uint16_t type) { return type == TypeBinaryFloat || type == 100; }
-bool IsBinaryDouble(uint16_t type) { return type == TypeBinaryDouble || type == 101; }
-bool IsNumeric(uint16_t type) { return IsNumber(type) || IsBinaryFloat(type) || IsBinaryDouble(type); }
-bool IsRowid(uint16_t type) { return type == 11 || type == TypeRowId; }
-bool IsCursor(uint16_t type) { return type == 102 || type == TypeCursor; }
-bool IsLob(uint16_t type) { return type >= TypeClob && type <= TypeCFile; }
-bool IsDateTime(uint16_t type) {
-    return type == TypeDate || type == TypeTimeStamp || type == TypeTimeStampTZ || type == TypeTimeStampLTZ;
-}
-bool IsLong(uint16_t type) { return type == TypeLong || type == TypeLongRaw; }
 
 [[noreturn]] void RaiseIntegerOverflow() {
     throw EDBError(1455, "ORA-01455: converting column overflows integer datatype\n");
@@ -219,13 +203,6 @@ uint32_t StoreZonedTime(const TDecoder& d, TByteView value, uint8_t* cell, int16
     return StoreBytes(d, ZonedTime(d, value), cell, indicator);
 }
 
-template <class T>
-T& CellHandle(uint8_t* cell) {
-    T* handle = NetHandle<T>(Load<void*>(cell));
-    if (!handle) throw EError("Invalid handle in the value buffer");
-    return *handle;
-}
-
 template <TDateTimeBytes (*Convert)(const TDecoder&, TByteView)>
 uint32_t FillDateTime(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     CellHandle<TNetDateTimeDescriptor>(cell).Value.SetBytes(Convert(d, value));
@@ -398,10 +375,10 @@ TFunction ChooseFunction(const TDecoder& d) {
         switch (type) {
             case TypeInteger: return ChooseInteger(d.Param->Buffers.ValueSize, true);
             case TypeUnsigned: return ChooseInteger(d.Param->Buffers.ValueSize, false);
-            case 2:
+            case TypeNumber:
             case TypeVarNum: return IsNumber(wire) ? StoreNumber : StoreRealAsNumber;
             case TypeBinaryFloat:
-            case 100: return StoreFloat;
+            case TypeFloatColumn: return StoreFloat;
             default: return StoreDouble;
         }
     }
@@ -421,7 +398,7 @@ TFunction ChooseFunction(const TDecoder& d) {
 }  // namespace
 
 TWireForm WireForm(uint16_t type) {
-    if (type == 11) return TWireForm::Rowid;
+    if (type == TypeOldRowId) return TWireForm::Rowid;
     if (type == TypeRowId) return TWireForm::Counted;
     if (type == TypeObject) return TWireForm::Object;
     if (IsCursor(type)) return TWireForm::Cursor;
@@ -431,7 +408,7 @@ TWireForm WireForm(uint16_t type) {
 
 uint16_t WireTypeOf(uint16_t bufferType) {
     switch (bufferType) {
-        case 11:
+        case TypeOldRowId:
         case TypeRowId: return TypeChar;
         case TypeTimeStampBytes: return TypeTimeStamp;
         case TypeTimeStampTZBytes: return TypeTimeStampTZ;

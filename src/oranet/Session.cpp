@@ -17,8 +17,6 @@ namespace lumaris {
 
 namespace {
 
-constexpr uint16_t TypeInteger = 3, TypeVarchar = 9;
-
 int32_t NotLoggedOn(TNetErrorHandle* error) {
     if (error) error->Store(-1, "The session is not logged on");
     return oci::Error;
@@ -155,7 +153,7 @@ void TNetSvcCtx::RunSessionSetup(TNetErrorHandle* error) {
     uint32_t position = 0;
     if (TTCLevel >= 8) {
         TNetBuffers buffers;
-        buffers.DataType = TypeVarchar;
+        buffers.DataType = oci::TypeVarchar;
         buffers.Value = reinterpret_cast<uint8_t*>(zone);
         buffers.ValueSize = sizeof zone - 1;
         buffers.Lengths = reinterpret_cast<uint8_t*>(&zoneLength);
@@ -163,7 +161,7 @@ void TNetSvcCtx::RunSessionSetup(TNetErrorHandle* error) {
     }
     if (binds.size() > position) {
         TNetBuffers buffers;
-        buffers.DataType = TypeInteger;
+        buffers.DataType = oci::TypeInteger;
         buffers.Value = reinterpret_cast<uint8_t*>(&stringSize);
         buffers.ValueSize = sizeof stringSize;
         statement.BindByPos(error, ++position, buffers);
@@ -188,7 +186,7 @@ int32_t TNetSvcCtx::GetServerVersionNumber(TNetErrorHandle* error) {
         {"Product", "Version"});
     for (uint32_t i = 0; i < 2; i++) {
         TNetBuffers buffers;
-        buffers.DataType = TypeVarchar;
+        buffers.DataType = oci::TypeVarchar;
         buffers.Value = reinterpret_cast<uint8_t*>(i == 0 ? product.data() : version.data());
         buffers.ValueSize = longest;
         buffers.Lengths = reinterpret_cast<uint8_t*>(&lengths[i]);

@@ -373,20 +373,20 @@ void TNetStmt::ReadColumnMetadata(TNetParam& column) {
     TTNSConnection& connection = Connection();
     uint8_t type = connection.ReadUB1();
     switch (type) {
-        case 109: column.DataType = TypeObject; break;
-        case 111: column.DataType = TypeRef; break;
-        case 180: column.DataType = TypeTimeStamp; break;
-        case 181: column.DataType = TypeTimeStampTZ; break;
-        case 182: column.DataType = TypeIntervalYM; break;
-        case 183: column.DataType = TypeIntervalDS; break;
-        case 208: column.DataType = TypeRowId; break;
-        case 231: column.DataType = 232; break;
+        case ServerObject: column.DataType = TypeObject; break;
+        case ServerRef: column.DataType = TypeRef; break;
+        case ServerTimeStamp: column.DataType = TypeTimeStamp; break;
+        case ServerTimeStampTZ: column.DataType = TypeTimeStampTZ; break;
+        case ServerIntervalYM: column.DataType = TypeIntervalYM; break;
+        case ServerIntervalDS: column.DataType = TypeIntervalDS; break;
+        case ServerURowId: column.DataType = TypeRowId; break;
+        case ServerTimeStampLTZ: column.DataType = TypeTimeStampLTZ; break;
         default: column.DataType = type;
     }
     connection.ReadUB1();
     column.Precision = connection.ReadUB1();
     uint16_t scale = connection.ReadUB2();
-    if (column.DataType == 2 || column.DataType == TypeIntervalDS) {
+    if (column.DataType == TypeNumber || column.DataType == TypeIntervalDS) {
         column.Scale = int8_t(scale);
     } else {
         column.FsPrecision = scale;

@@ -14,6 +14,7 @@
 #include "oranet/NetText.h"
 #include "oranet/Statement.h"
 #include "oranet/StatementOptions.h"
+#include "oranet/ValueTypes.h"
 
 namespace lumaris {
 
@@ -184,8 +185,7 @@ void TNetStmt::WriteParamMetadata(TNetParam& param) {
     TTNSConnection& connection = Connection();
     auto [type, length] = AnnounceType(*SvcCtx, param, IsPlSql());
     if (!param.IsDefine) param.DataSize = length;
-    bool lob = type >= TypeClob && type <= TypeCFile;
-    bool prefetch = lob && param.WantsLobPrefetch() && SvcCtx->ServerVersionNumber >= 11000;
+    bool prefetch = IsLob(type) && param.WantsLobPrefetch() && SvcCtx->ServerVersionNumber >= 11000;
 
     uint8_t flags = type == 0 ? 0x80 : type == TypeRaw ? 3 : 1;
     connection.WriteUB1(type);

@@ -4,6 +4,7 @@
 #include "oranet/BindValues.h"
 #include "oranet/Statement.h"
 #include "oranet/StatementOptions.h"
+#include "oranet/ValueTypes.h"
 
 namespace lumaris {
 
@@ -149,9 +150,8 @@ int32_t TNetStmt::DescribeColumns(TNetErrorHandle* error, bool sendText) {
 // ---------------------------------------------------------------- fetch
 
 bool TNetStmt::CanPrefetch() const {
-    return prefetchRows_ > 0 && std::none_of(defines_.begin(), defines_.end(), [](auto& define) {
-               return define && (define->Buffers.DataType == TypeLong || define->Buffers.DataType == TypeLongRaw);
-           });
+    return prefetchRows_ > 0 && std::none_of(defines_.begin(), defines_.end(),
+                                             [](auto& define) { return define && IsLong(define->Buffers.DataType); });
 }
 
 // True when a define asks for something that only the server can make of its column.
@@ -173,7 +173,7 @@ void TNetStmt::PlanColumns() {
         column.WireType = described       ? columns_[i]->DataType
                           : column.Define ? WireTypeOf(column.Define->Buffers.DataType)
                                           : uint16_t(TypeChar);  // of a gap between the defines
-        bool isLong = column.WireType == TypeLong || column.WireType == TypeLongRaw;
+        bool isLong = IsLong(column.WireType);
         column.Form = WireForm(column.WireType);
         // A column that can only be NULL has the size 0. So have LONGs, which always carry a value.
         if (column.Form == TWireForm::Plain && described && columns_[i]->DataSize == 0 && !isLong)

@@ -55,11 +55,12 @@ int32_t TNetSvcCtx::SetAttribute(const void* value, uint32_t size, uint32_t attr
     auto setCharset = [&](int id, bool known) {
         ClientCharsetId = known ? Utf8CharsetForVersion(ServerVersion) : uint16_t(id);
     };
+    // The Oracle layer's own option objects, which a connect changes: it switches them on.
     void* object = const_cast<void*>(value);
     TNetTransportOptions& options = GetConnection().Options;
     switch (attribute) {
-        case oci::AttrServer: Server = NetHandle<TNetServerHandle>(object); break;
-        case oci::AttrSession: Session = NetHandle<TNetSessionHandle>(object); break;
+        case oci::AttrServer: Server = NetHandle<TNetServerHandle>(value); break;
+        case oci::AttrSession: Session = NetHandle<TNetSessionHandle>(value); break;
         case oci::AttrCharsetName: {
             std::string name = AsciiUpper(Trim(OCITextToStr(false, value, size)));
             std::optional<int> id = FindCharset(name);

@@ -41,9 +41,7 @@ struct TSession {
     // What a text becomes in the stream.
     std::string Write(std::string_view text, uint16_t charset = 0) {
         TNetParam bind(&Statement);
-        bind.Buffers = {.DataType = oci::TypeChar,
-                        .Value = reinterpret_cast<uint8_t*>(const_cast<char*>(text.data())),
-                        .ValueSize = int32_t(text.size())};
+        bind.Buffers = TNetBuffers::TextToSend(text);
         bind.CharsetId = charset;
         ChooseBindWriter(Svc, bind, false).Write(Svc.GetConnection(), 0);
         Svc.GetConnection().FlushData();
