@@ -150,42 +150,42 @@ void TQVCommand::ExecuteBatch(int32_t iters, int32_t offset) {
 
 void TQVCommand::SetProp(int code, const TVariant& value) {
     switch (code) {
-        case 5: AutoCommit = value.AsBool(); break;
-        case 7:
+        case PropAutoCommit: AutoCommit = value.AsBool(); break;
+        case PropScanParams:
             if (bool scan = value.AsBool(); scan != ScanParams) {
                 ScanParams = scan;
                 if (scan && !userSQL_.empty()) sql_ = ParseSQL(userSQL_, &params_);
             }
             break;
-        case 20: UseSQLAsIs = value.AsBool(); break;
-        case 21: QuoteNames = value.AsBool(); break;
-        case 27: NumbersAsBCD = value.AsBool(); break;
-        case 28: NumbersAsFMTBCD = value.AsBool(); break;
-        case 31: Option31 = value.AsBool(); break;
-        case 29:
-        case 49:
-        case 91:
-        case 92:
-        case 95: break;  // accepted, without effect
-        case 96: BatchIters = value.AsInt32(); break;
-        case 97: BatchOffset = value.AsInt32(); break;
+        case PropUseSQLAsIs: UseSQLAsIs = value.AsBool(); break;
+        case PropQuoteNames: QuoteNames = value.AsBool(); break;
+        case PropNumbersAsBCD: NumbersAsBCD = value.AsBool(); break;
+        case PropNumbersAsFMTBCD: NumbersAsFMTBCD = value.AsBool(); break;
+        case PropOption31: Option31 = value.AsBool(); break;
+        case PropOption29:
+        case PropOption49:
+        case PropRowsProcessed:
+        case PropCallTimeout:
+        case PropOption95: break;
+        case PropBatchIters: BatchIters = value.AsInt32(); break;
+        case PropBatchOffset: BatchOffset = value.AsInt32(); break;
         default: RaiseInvalidProp("TQVCommand.SetProp", code);
     }
 }
 
 TVariant TQVCommand::GetProp(int code) {
     switch (code) {
-        case 7: return ScanParams;
-        case 20: return UseSQLAsIs;
-        case 21: return QuoteNames;
-        case 29: return true;
-        case 31: return Option31;
-        case 32:
-        case 40:
-        case 95: return false;
-        case 49: return int32_t(2);
-        case 91: return RowsProcessed;
-        case 92: return int32_t(0);
+        case PropScanParams: return ScanParams;
+        case PropUseSQLAsIs: return UseSQLAsIs;
+        case PropQuoteNames: return QuoteNames;
+        case PropOption29: return true;
+        case PropOption31: return Option31;
+        case PropOption32:
+        case PropOption40:
+        case PropOption95: return false;
+        case PropOption49: return int32_t(2);
+        case PropRowsProcessed: return RowsProcessed;
+        case PropCallTimeout: return int32_t(0);
         default: RaiseInvalidProp("TQVCommand.GetProp", code);
     }
 }

@@ -67,7 +67,7 @@ struct TRKParamInfo {
 
 // Used as: SetConnection, SetSQL, fill the parameters, Prepare, Execute or
 // ExecuteBatch, Unprepare. The options are plain members, also reached by their
-// property codes. A command belongs to one thread at a time.
+// numbers. A command belongs to one thread at a time.
 class TQVCommand {
 public:
     TQVCommand() = default;
@@ -75,16 +75,29 @@ public:
     TQVCommand(const TQVCommand&) = delete;
     TQVCommand& operator=(const TQVCommand&) = delete;
 
-    bool AutoCommit = false;       // 5: commits on success, when the connection's flag is on too
-    bool ScanParams = true;        // 7: SetSQL makes the parameters from the text's markers
-    bool UseSQLAsIs = false;       // 20: SetSQL leaves the text alone
-    bool QuoteNames = false;       // 21: for generated statements
-    bool NumbersAsBCD = false;     // 27
-    bool NumbersAsFMTBCD = false;  // 28
-    bool Option31 = false;         // 31: kept for the caller
-    int32_t BatchIters = 1;        // 96: how many items of the parameter arrays to execute
-    int32_t BatchOffset = 0;       // 97: and from which one
-    int32_t RowsProcessed = 0;     // 91
+    bool AutoCommit = false;       // commits on success, when the connection's flag is on too
+    bool ScanParams = true;        // SetSQL makes the parameters from the text's markers
+    bool UseSQLAsIs = false;       // SetSQL leaves the text alone
+    bool QuoteNames = false;       // for generated statements
+    bool NumbersAsBCD = false;     // as the connection's
+    bool NumbersAsFMTBCD = false;  // as the connection's
+    bool Option31 = false;         // without effect, only kept for the caller
+    int32_t BatchIters = 1;        // how many items of the parameter arrays to execute
+    int32_t BatchOffset = 0;       // and from which one
+    int32_t RowsProcessed = 0;
+
+    // clang-format off
+    // The numbers of the options: PropAutoCommit is the member AutoCommit.
+    enum TProp : int {
+        PropAutoCommit = 5, PropScanParams = 7, PropUseSQLAsIs = 20, PropQuoteNames = 21, PropNumbersAsBCD = 27,
+        PropNumbersAsFMTBCD = 28, PropOption31 = 31, PropRowsProcessed = 91, PropBatchIters = 96, PropBatchOffset = 97,
+        PropCallTimeout = 92,  // for drivers that have one
+
+        // Without effect; their answers are fixed.
+        PropOption29 = 29, PropOption32 = 32, PropOption40 = 40, PropOption49 = 49, PropOption95 = 95,
+    };
+    // clang-format on
+
     TParsedSQLType ParsedSQLType = qtUnparsed;
     void* Owner = nullptr;                             // who uses the command
     std::function<void(bool succeeded)> AfterExecute;  // after ExecuteBatch

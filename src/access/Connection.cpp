@@ -81,9 +81,9 @@ TQVConnection::TInternalRecordSet TQVConnection::AcquireInternalRecordSet() {
     if (!recordSet) {
         recordSet = CreateRecordSet();
         recordSet->SetConnection(this);
-        recordSet->SetProp(15, false);
-        recordSet->SetProp(14, true);
-        recordSet->SetProp(12, true);
+        recordSet->SetProp(TQVRecordSet::PropInlineStrings, false);
+        recordSet->SetProp(TQVRecordSet::PropLongStringsAsString, true);
+        recordSet->SetProp(TQVRecordSet::PropFetchAll, true);
     }
     return {recordSet.release(), {this}};
 }
@@ -170,47 +170,48 @@ bool TQVConnection::TryReconnect() noexcept {
 // the code stands for, and returns false for any other code.
 template <class TSelf, class TUse>
 static bool VisitOption(TSelf& self, int code, TUse use) {
+    using enum TQVConnection::TProp;
     switch (code) {
-        case 1: use(self.Username); break;
-        case 2: use(self.Password); break;
-        case 3: use(self.Server); break;
-        case 5: use(self.AutoCommit); break;
-        case 22: use(self.Option22); break;
-        case 47: use(self.Option47); break;
-        case 50: use(self.HttpOptions.Enabled); break;
-        case 51: use(self.HttpOptions.Url); break;
-        case 52: use(self.HttpOptions.Username); break;
-        case 53: use(self.HttpOptions.Password); break;
-        case 54: use(self.HttpOptions.Token); break;
-        case 55: use(self.HttpOptions.AuthenticationType); break;
-        case 56: use(self.HttpOptions.TrustServerCertificate); break;
-        case 57: use(self.ProxyOptions.Hostname); break;
-        case 58: use(self.ProxyOptions.Port); break;
-        case 59: use(self.ProxyOptions.Username); break;
-        case 60: use(self.ProxyOptions.Password); break;
-        case 61: use(self.ProxyOptions.SocksVersion); break;
-        case 62: use(self.ProxyOptions.ResolveDNS); break;
-        case 63: use(self.ProxyOptions.UseSystemSettings); break;
-        case 64: use(self.SSLOptions.Enabled); break;
-        case 65: use(self.SSLOptions.CA); break;
-        case 66: use(self.SSLOptions.Cert); break;
-        case 67: use(self.SSLOptions.Key); break;
-        case 68: use(self.SSLOptions.Cipher); break;
-        case 69: use(self.SSLOptions.IgnoreServerCertificateValidity); break;
-        case 70: use(self.SSLOptions.IgnoreServerCertificateConstraints); break;
-        case 71: use(self.SSLOptions.TrustServerCertificate); break;
-        case 72: use(self.SSLOptions.IgnoreServerCertificateInsecurity); break;
-        case 73: use(self.SSLOptions.KeyPassword); break;
-        case 74: use(self.SSHOptions.Enabled); break;
-        case 75: use(self.SSHOptions.Hostname); break;
-        case 76: use(self.SSHOptions.Port); break;
-        case 77: use(self.SSHOptions.Username); break;
-        case 78: use(self.SSHOptions.Password); break;
-        case 79: use(self.SSHOptions.ClientKey); break;
-        case 80: use(self.SSHOptions.ServerKey); break;
-        case 81: use(self.SSHOptions.Path); break;
-        case 82: use(self.SSHOptions.ClientKeyPassword); break;
-        case 101: use(self.TimeKind); break;
+        case PropUsername: use(self.Username); break;
+        case PropPassword: use(self.Password); break;
+        case PropServer: use(self.Server); break;
+        case PropAutoCommit: use(self.AutoCommit); break;
+        case PropOption22: use(self.Option22); break;
+        case PropOption47: use(self.Option47); break;
+        case PropHttpEnabled: use(self.HttpOptions.Enabled); break;
+        case PropHttpUrl: use(self.HttpOptions.Url); break;
+        case PropHttpUsername: use(self.HttpOptions.Username); break;
+        case PropHttpPassword: use(self.HttpOptions.Password); break;
+        case PropHttpToken: use(self.HttpOptions.Token); break;
+        case PropHttpAuthenticationType: use(self.HttpOptions.AuthenticationType); break;
+        case PropHttpTrustServerCertificate: use(self.HttpOptions.TrustServerCertificate); break;
+        case PropProxyHostname: use(self.ProxyOptions.Hostname); break;
+        case PropProxyPort: use(self.ProxyOptions.Port); break;
+        case PropProxyUsername: use(self.ProxyOptions.Username); break;
+        case PropProxyPassword: use(self.ProxyOptions.Password); break;
+        case PropProxySocksVersion: use(self.ProxyOptions.SocksVersion); break;
+        case PropProxyResolveDNS: use(self.ProxyOptions.ResolveDNS); break;
+        case PropProxyUseSystemSettings: use(self.ProxyOptions.UseSystemSettings); break;
+        case PropSSLEnabled: use(self.SSLOptions.Enabled); break;
+        case PropSSLCA: use(self.SSLOptions.CA); break;
+        case PropSSLCert: use(self.SSLOptions.Cert); break;
+        case PropSSLKey: use(self.SSLOptions.Key); break;
+        case PropSSLCipher: use(self.SSLOptions.Cipher); break;
+        case PropSSLIgnoreServerCertificateValidity: use(self.SSLOptions.IgnoreServerCertificateValidity); break;
+        case PropSSLIgnoreServerCertificateConstraints: use(self.SSLOptions.IgnoreServerCertificateConstraints); break;
+        case PropSSLTrustServerCertificate: use(self.SSLOptions.TrustServerCertificate); break;
+        case PropSSLIgnoreServerCertificateInsecurity: use(self.SSLOptions.IgnoreServerCertificateInsecurity); break;
+        case PropSSLKeyPassword: use(self.SSLOptions.KeyPassword); break;
+        case PropSSHEnabled: use(self.SSHOptions.Enabled); break;
+        case PropSSHHostname: use(self.SSHOptions.Hostname); break;
+        case PropSSHPort: use(self.SSHOptions.Port); break;
+        case PropSSHUsername: use(self.SSHOptions.Username); break;
+        case PropSSHPassword: use(self.SSHOptions.Password); break;
+        case PropSSHClientKey: use(self.SSHOptions.ClientKey); break;
+        case PropSSHServerKey: use(self.SSHOptions.ServerKey); break;
+        case PropSSHPath: use(self.SSHOptions.Path); break;
+        case PropSSHClientKeyPassword: use(self.SSHOptions.ClientKeyPassword); break;
+        case PropTimeKind: use(self.TimeKind); break;
         default: return false;
     }
     return true;
@@ -224,20 +225,20 @@ void TQVConnection::SetProp(int code, const TVariant& value) {
     });
     if (found) return;
     switch (code) {
-        case 4:
-        case 19:
-        case 24:
-        case 25: break;  // accepted, without effect here
-        case 16: ConvertLineBreaks = value.AsBool(); break;
-        case 27: NumbersAsBCD = value.AsBool(); break;
-        case 28: NumbersAsFMTBCD = value.AsBool(); break;
-        case 34: SortType = uint8_t(value.AsInt32()); break;
+        case PropConnectionTimeout:
+        case PropOption19:
+        case PropOption24:
+        case PropOption25: break;
+        case PropConvertLineBreaks: ConvertLineBreaks = value.AsBool(); break;
+        case PropNumbersAsBCD: NumbersAsBCD = value.AsBool(); break;
+        case PropNumbersAsFMTBCD: NumbersAsFMTBCD = value.AsBool(); break;
+        case PropSortType: SortType = uint8_t(value.AsInt32()); break;
         default: RaiseInvalidProp("TQVConnection.SetProp", code);
     }
 }
 
 TVariant TQVConnection::GetProp(int code) {
-    if (code == 4 || code == 26 || code == 35) return int32_t(0);
+    if (code == PropConnectionTimeout || code == PropMaxStringSize || code == PropOption35) return int32_t(0);
     TVariant value;
     bool found = VisitOption(*this, code, [&]<class T>(const T& option) {
         if constexpr (std::is_same_v<T, std::string> || std::is_same_v<T, bool>) value = option;

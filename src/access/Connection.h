@@ -53,7 +53,7 @@ struct TErrorEvent {
     TConnLostCause ConnLostCause = clUnknown;  // out
 };
 
-// The options are plain members, also reached by their property codes. A driver's
+// The options are plain members, also reached by their numbers. A driver's
 // class connects and disconnects. One thread at a time uses a connection; only its
 // internal commands are taken and given back safely by several.
 class TQVConnection {
@@ -64,21 +64,52 @@ public:
     TQVConnection(const TQVConnection&) = delete;
     TQVConnection& operator=(const TQVConnection&) = delete;
 
-    std::string Username;            // 1
-    std::string Password;            // 2
-    std::string Server;              // 3
-    bool AutoCommit = false;         // 5
-    bool ConvertLineBreaks = false;  // 16: texts have CR LF here, LF in the database
-    bool NumbersAsBCD = false;       // 27
-    bool NumbersAsFMTBCD = false;    // 28
-    uint8_t Option22 = 0;            // 22: kept for the caller
-    uint8_t SortType = 0;            // 34: how record sets sort text
-    bool Option47 = true;            // 47: kept for the caller
-    uint8_t TimeKind = 0;            // 101
-    THttpOptions HttpOptions;        // 50 to 56
-    TProxyOptions ProxyOptions;      // 57 to 63
-    TSSLOptions SSLOptions;          // 64 to 73
-    TSSHOptions SSHOptions;          // 74 to 82
+    std::string Username;
+    std::string Password;
+    std::string Server;
+    bool AutoCommit = false;
+    bool ConvertLineBreaks = false;  // texts have CR LF here, LF in the database
+    bool NumbersAsBCD = false;       // NUMBERs with few enough digits become packed decimals
+    bool NumbersAsFMTBCD = false;    // so do longer ones
+    uint8_t SortType = 0;            // how record sets sort text: a TSortType
+    THttpOptions HttpOptions;
+    TProxyOptions ProxyOptions;
+    TSSLOptions SSLOptions;
+    TSSHOptions SSHOptions;
+    // Without effect, only kept for the caller:
+    uint8_t Option22 = 0;
+    bool Option47 = true;
+    uint8_t TimeKind = 0;
+
+    // clang-format off
+    // The numbers of the options: PropUsername is the member Username, PropHttpUrl is
+    // HttpOptions.Url.
+    enum TProp : int {
+        PropUsername = 1, PropPassword = 2, PropServer = 3,
+        PropConnectionTimeout = 4,  // for drivers that have one
+        PropAutoCommit = 5, PropConvertLineBreaks = 16, PropOption22 = 22,
+        PropMaxStringSize = 26,     // read only: bytes that a text column may hold; 0: unknown
+        PropNumbersAsBCD = 27, PropNumbersAsFMTBCD = 28, PropSortType = 34, PropOption47 = 47,
+
+        PropHttpEnabled = 50, PropHttpUrl = 51, PropHttpUsername = 52, PropHttpPassword = 53, PropHttpToken = 54,
+        PropHttpAuthenticationType = 55, PropHttpTrustServerCertificate = 56,
+
+        PropProxyHostname = 57, PropProxyPort = 58, PropProxyUsername = 59, PropProxyPassword = 60,
+        PropProxySocksVersion = 61, PropProxyResolveDNS = 62, PropProxyUseSystemSettings = 63,
+
+        PropSSLEnabled = 64, PropSSLCA = 65, PropSSLCert = 66, PropSSLKey = 67, PropSSLCipher = 68,
+        PropSSLIgnoreServerCertificateValidity = 69, PropSSLIgnoreServerCertificateConstraints = 70,
+        PropSSLTrustServerCertificate = 71, PropSSLIgnoreServerCertificateInsecurity = 72, PropSSLKeyPassword = 73,
+
+        PropSSHEnabled = 74, PropSSHHostname = 75, PropSSHPort = 76, PropSSHUsername = 77, PropSSHPassword = 78,
+        PropSSHClientKey = 79, PropSSHServerKey = 80, PropSSHPath = 81, PropSSHClientKeyPassword = 82,
+
+        PropTimeKind = 101,
+
+        PropOption19 = 19, PropOption24 = 24, PropOption25 = 25, PropOption35 = 35,  // accepted, without effect
+    };
+    // clang-format on
+
     TQVMapRules MapRules;
     std::shared_ptr<TQVIOHandler> IOHandler;  // carries the connection's bytes; null: the driver's own
     void* Owner = nullptr;                    // who uses the connection; its internal commands are his too
@@ -87,7 +118,7 @@ public:
     std::function<void()> OnReconnectSuccess;
     std::function<void()> OnReconnectError;  // when reconnecting was given up
 
-    // A code that no class knows raises an error.
+    // A number that no class knows raises an error.
     virtual void SetProp(int code, const TVariant& value);
     virtual TVariant GetProp(int code);
 

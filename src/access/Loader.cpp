@@ -7,16 +7,16 @@ namespace lumaris {
 
 void TQVLoader::SetProp(int code, const TVariant& value) {
     switch (code) {
-        case 21: QuoteNames = value.AsBool(); break;
-        case 98: ClearValuesAfterRow = value.AsBool(); break;
+        case PropQuoteNames: QuoteNames = value.AsBool(); break;
+        case PropClearValuesAfterRow: ClearValuesAfterRow = value.AsBool(); break;
         default: RaiseInvalidProp("TQVLoader.SetProp", code);
     }
 }
 
 TVariant TQVLoader::GetProp(int code) {
     switch (code) {
-        case 21: return QuoteNames;
-        case 98: return ClearValuesAfterRow;
+        case PropQuoteNames: return QuoteNames;
+        case PropClearValuesAfterRow: return ClearValuesAfterRow;
         default: RaiseInvalidProp("TQVLoader.GetProp", code);
     }
 }

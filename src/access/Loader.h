@@ -43,8 +43,10 @@ public:
 
     std::string TableName;
     bool SkipReadOnlyColumns = true;  // AddColumns leaves them out
-    bool QuoteNames = false;          // 21
-    bool ClearValuesAfterRow = true;  // 98: a column that isn't put is null; else it keeps its value
+    bool QuoteNames = false;
+    bool ClearValuesAfterRow = true;  // a column that isn't put is null; else it keeps its value
+
+    enum TProp : int { PropQuoteNames = 21, PropClearValuesAfterRow = 98 };  // the options by number
 
     virtual void SetConnection(TQVConnection* connection) { connection_ = connection; }
     TQVConnection* GetConnection() const { return connection_; }

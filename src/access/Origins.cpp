@@ -29,8 +29,7 @@ void TQVRecordSet::FillExtFieldsInfo() {
 }
 
 void TQVRecordSet::ResolveUpdatingTable(const TSQLInfo& info) {
-    auto option = generatorOptions_.find(87);
-    const std::string name = option == generatorOptions_.end() ? "" : info.NormalizeName(option->second.AsText());
+    const std::string name = info.NormalizeName(updatingTable_);
     std::vector<TQVTableInfo>& tables = origins_.Tables;
     if (tables.empty()) {
         if (name.empty()) return;
@@ -84,8 +83,8 @@ void TQVRecordSet::RequestFieldsInfo(const TSQLInfo& info) {
         else isUnclear = true;
     }
 
-    const bool asksOrigins = isUnclear && (GetProp(37).AsBool() || GetProp(39).AsInt32() != 0);
-    const bool asked = (asksOrigins || GetProp(38).AsBool()) && QueryFieldsInfo(tables, columns);
+    const bool asksOrigins = isUnclear && (requestFieldsInfo_ || fieldOrigins_ != 0);
+    const bool asked = (asksOrigins || requestDefaultValues_) && QueryFieldsInfo(tables, columns);
     FillFieldsInfo(columns, asked && asksOrigins);
 }
 
@@ -162,8 +161,7 @@ TQVFieldDesc* TQVRecordSet::IdentityField() const {
 }
 
 TQVFieldDesc* TQVRecordSet::SequenceKeyField() {
-    const std::string names = GetProp(86).AsText();
-    const std::string_view first = Trim(std::string_view(names).substr(0, names.find(';')));
+    const std::string_view first = Trim(std::string_view(keyFields_).substr(0, keyFields_.find(';')));
     return static_cast<TQVFieldDesc*>(FindField(command_->GetSQLInfo().NormalizeName(first, false, true)));
 }
 
@@ -202,11 +200,10 @@ TQVRecordSet::TFields TQVRecordSet::GetKeyFieldsFromServer() {
 TQVRecordSet::TFields TQVRecordSet::GetKeyFieldDescs() {
     FillExtFieldsInfo();
     if (!origins_.KeyFields) {
-        const std::string names = GetProp(86).AsText();
-        TQVFieldDesc* identity = names.empty() ? IdentityField() : nullptr;
-        origins_.KeyFields = !names.empty() ? ParseFieldList(names)
-                             : identity     ? TFields{identity}
-                                            : GetKeyFieldsFromServer();
+        TQVFieldDesc* identity = keyFields_.empty() ? IdentityField() : nullptr;
+        origins_.KeyFields = !keyFields_.empty() ? ParseFieldList(keyFields_)
+                             : identity          ? TFields{identity}
+                                                 : GetKeyFieldsFromServer();
     }
     return *origins_.KeyFields;
 }

@@ -233,60 +233,62 @@ bool TQVRecordSet::GetConvertEOL() const {
 
 void TQVRecordSet::SetProp(int code, const TVariant& value) {
     switch (code) {
-        case 10:
+        case PropUniDirectional:
             uniDirectional_ = value.AsBool();
             if (uniDirectional_) fetchAll_ = false;
             break;
-        case 11: SetFetchRows(value.AsInt32()); break;
-        case 12:
+        case PropFetchRows: SetFetchRows(value.AsInt32()); break;
+        case PropFetchAll:
             if (!fetchAllLocked_) fetchAll_ = value.AsBool() && !uniDirectional_;
             break;
-        case 14: LongStringsAsString = value.AsBool(); break;
-        case 15: InlineStrings = value.AsBool(); break;
-        case 17: SetIndexFieldNames(value.AsText()); break;
-        case 33: fetchAllLocked_ = value.AsBool(); break;
-        case 41:
-        case 42:
-        case 89:
-        case 90: break;  // accepted, without effect
-        case 94: trackFieldChanges_ = value.AsBool(); break;
-        case 30:
-        case 37:
-        case 38:
-        case 84:
-        case 85:
-            generatorOptions_[code] = value.AsBool();
+        case PropLongStringsAsString: LongStringsAsString = value.AsBool(); break;
+        case PropInlineStrings: InlineStrings = value.AsBool(); break;
+        case PropIndexFieldNames: SetIndexFieldNames(value.AsText()); break;
+        case PropFetchAllLocked: fetchAllLocked_ = value.AsBool(); break;
+        case PropTrackFieldChanges: trackFieldChanges_ = value.AsBool(); break;
+        case PropFullRefresh: fullRefresh_ = value.AsBool(); break;
+        case PropRefreshAllTables: refreshAllTables_ = value.AsBool(); break;
+        case PropRequestFieldsInfo:
+            requestFieldsInfo_ = value.AsBool();
             origins_ = {};
             break;
-        case 39:
-            generatorOptions_[code] = value.AsInt32();
+        case PropRequestDefaultValues:
+            requestDefaultValues_ = value.AsBool();
             origins_ = {};
             break;
-        case 86:
-            generatorOptions_[code] = value.AsText();
+        case PropFieldOrigins:
+            fieldOrigins_ = value.AsInt32();
+            origins_ = {};
+            break;
+        case PropKeyFields:
+            keyFields_ = value.AsText();
             origins_.KeyFields.reset();
             break;
-        case 87:
-            generatorOptions_[code] = value.AsText();
+        case PropUpdatingTable:
+            updatingTable_ = value.AsText();
             origins_ = {};
             if (Active()) FillExtFieldsInfo();
             break;
+        case PropOption85: option85_ = value.AsBool(); break;
+        case PropOption41:
+        case PropOption42:
+        case PropOption89:
+        case PropOption90: break;
         default: RaiseInvalidProp("TQVRecordSet.SetProp", code);
     }
 }
 
 TVariant TQVRecordSet::GetProp(int code) {
-    if (code == 12) return fetchAll_;
-    if (auto found = generatorOptions_.find(code); found != generatorOptions_.end() && code != 87) return found->second;
     switch (code) {
-        case 30:
-        case 37:
-        case 38:
-        case 84:
-        case 85: return false;
-        case 94: return trackFieldChanges_;
-        case 39: return int32_t(0);
-        case 86: return std::string();
+        case PropFetchAll: return fetchAll_;
+        case PropTrackFieldChanges: return trackFieldChanges_;
+        case PropFullRefresh: return fullRefresh_;
+        case PropRefreshAllTables: return refreshAllTables_;
+        case PropRequestFieldsInfo: return requestFieldsInfo_;
+        case PropRequestDefaultValues: return requestDefaultValues_;
+        case PropFieldOrigins: return fieldOrigins_;
+        case PropKeyFields: return keyFields_;
+        case PropOption85: return option85_;
         default: RaiseInvalidProp("TQVRecordSet.GetProp", code);
     }
 }

@@ -3,7 +3,6 @@
 
 #include <atomic>
 #include <functional>
-#include <map>
 #include <memory>
 #include <string_view>
 
@@ -30,16 +29,33 @@ public:
         origins_ = {};
     }
 
-    // 10  UniDirectional: only the block being read is kept; switches FetchAll off
-    // 11  FetchRows: rows of a block
-    // 12  FetchAll: Open fetches every row
-    // 14  LongStringsAsString: long character columns are text fields, not memos
-    // 15  InlineStrings: texts above 31 characters stand in the record, not in the heap
-    // 17  IndexFieldNames
-    // 33  FetchAllLocked: property 12 keeps its value
-    // 94  TrackFieldChanges: records know which fields were written, from the next Open on
-    // and 30, 37, 38, 39, 84, 85, 86 (KeyFields), 87 (UpdatingTable), for generators of
-    // statements. A code that no class knows raises an error.
+    enum TProp : int {
+        PropUniDirectional = 10,       // only the block being read is kept; switches FetchAll off
+        PropFetchRows = 11,            // rows of a block
+        PropFetchAll = 12,             // Open fetches every row
+        PropLongStringsAsString = 14,  // long character columns are text fields, not memos
+        PropInlineStrings = 15,        // texts above 31 characters stand in the record, not in the heap
+        PropIndexFieldNames = 17,      // what the rows are sorted by
+        PropFetchAllLocked = 33,       // FetchAll keeps its value
+        PropTrackFieldChanges = 94,    // records know which fields were written, from the next Open on
+
+        // For generators of statements:
+        PropKeyFields = 86,             // what tells rows apart, separated by semicolons
+        PropUpdatingTable = 87,         // the table that statements change; "": the query's first
+        PropFullRefresh = 30,           // a refresh reads the fields of all tables; table queries go without ROWID
+        PropRefreshAllTables = 84,      // so does this one
+        PropRequestFieldsInfo = 37,     // the server is asked whose the columns are when the text can't tell
+        PropFieldOrigins = 39,          // so it is when this isn't 0
+        PropRequestDefaultValues = 38,  // and which default values they have
+
+        // Accepted, without effect:
+        PropOption41 = 41,
+        PropOption42 = 42,
+        PropOption85 = 85,  // kept for the caller
+        PropOption89 = 89,
+        PropOption90 = 90,
+    };
+    // A number that no class knows raises an error.
     virtual void SetProp(int code, const TVariant& value);
     virtual TVariant GetProp(int code);
 
@@ -161,7 +177,7 @@ protected:
 
     // Asks the server what the text can't tell: the TableIndex of columns written without
     // their table, the columns behind "*", which take its place, and default values.
-    // Called only for properties 37 to 39. Returns false when there is nobody to ask.
+    // Called only when the options for that are on. Returns false when there is nobody to ask.
     virtual bool QueryFieldsInfo(std::vector<TSQLObjectInfo>& tables, std::vector<TQVColumnInfo>& columns) {
         (void)tables, (void)columns;
         return false;
@@ -196,7 +212,16 @@ private:
     bool trackFieldChanges_ = false;
     int32_t changesOffset_ = 0;  // in records: a bit for each field; 0: not tracked
     std::atomic<bool> fetchCanceled_ = false;
-    std::map<int, TVariant> generatorOptions_;
+
+    // The options for generators of statements.
+    bool fullRefresh_ = false;
+    bool refreshAllTables_ = false;
+    bool requestFieldsInfo_ = false;
+    bool requestDefaultValues_ = false;
+    bool option85_ = false;
+    int32_t fieldOrigins_ = 0;
+    std::string keyFields_;
+    std::string updatingTable_;
 
     struct TOrigins {
         bool Filled = false;

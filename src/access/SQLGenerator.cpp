@@ -19,7 +19,8 @@ std::string TRKSQLGenerator::GenerateSQL(TStatementType type, bool modifiedField
     index_ = index;
     ModifiedFieldsOnly = modifiedFieldsOnly;
     const bool fullRefresh = type == stRefresh && RecordSet.TablesInfo().size() != 1 &&
-                             (RecordSet.GetProp(84).AsBool() || RecordSet.GetProp(30).AsBool());
+                             (RecordSet.GetProp(TQVRecordSet::PropRefreshAllTables).AsBool() ||
+                              RecordSet.GetProp(TQVRecordSet::PropFullRefresh).AsBool());
     readsQuery_ = fullRefresh || type == stRefreshQuick;
 
     const TFields keyFields = RecordSet.GetKeyFieldDescs(), dataFields = RecordSet.GetDataFieldDescs();

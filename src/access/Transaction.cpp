@@ -16,21 +16,21 @@ bool TQVTransaction::RemoveConnection(TQVConnection* connection) { return std::e
 
 void TQVTransaction::SetProp(int code, const TVariant& value) {
     switch (code) {
-        case 22: {
+        case PropIsolationLevel: {
             int32_t level = value.AsInt32();
             if (level < ilReadCommitted || level > ilCustom) throw EError("Unsupported transaction isolation level");
             IsolationLevel = TQVIsolationLevel(level);
             break;
         }
-        case 23: ReadOnly = value.AsBool(); break;
+        case PropReadOnly: ReadOnly = value.AsBool(); break;
         default: RaiseInvalidProp("TQVTransaction.SetProp", code);
     }
 }
 
 TVariant TQVTransaction::GetProp(int code) {
     switch (code) {
-        case 22: return int32_t(IsolationLevel);
-        case 23: return ReadOnly;
+        case PropIsolationLevel: return int32_t(IsolationLevel);
+        case PropReadOnly: return ReadOnly;
         default: RaiseInvalidProp("TQVTransaction.GetProp", code);
     }
 }

@@ -31,8 +31,10 @@ public:
     TQVTransaction(const TQVTransaction&) = delete;
     TQVTransaction& operator=(const TQVTransaction&) = delete;
 
-    TQVIsolationLevel IsolationLevel = ilReadCommitted;  // property 22
-    bool ReadOnly = false;                               // property 23
+    TQVIsolationLevel IsolationLevel = ilReadCommitted;
+    bool ReadOnly = false;
+    enum TProp : int { PropIsolationLevel = 22, PropReadOnly = 23 };  // these options by number
+
     bool Active = false;
     bool NativeTransaction = true;  // started by this object, not taken over from another
     // Asked for every error of the transaction; clearing `fail` silences it.

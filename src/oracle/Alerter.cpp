@@ -44,22 +44,22 @@ constexpr auto Nothing = [](TOCICommand&) {};
 
 void TOCIAlerter::SetProp(int code, const TVariant& value) {
     switch (code) {
-        case 5: AutoCommit = value.AsBool(); break;
-        case 1061: TimeOut = value.AsInt32(); break;
-        case 1062: Interval = value.AsInt32(); break;
-        case 1063: EventType = TEventType(value.AsInt32()); break;
-        case 1064: SelfEvents = value.AsBool(); break;
+        case PropAutoCommit: AutoCommit = value.AsBool(); break;
+        case PropTimeOut: TimeOut = value.AsInt32(); break;
+        case PropInterval: Interval = value.AsInt32(); break;
+        case PropEventType: EventType = TEventType(value.AsInt32()); break;
+        case PropSelfEvents: SelfEvents = value.AsBool(); break;
         default: RaiseInvalidProp("TQVAlerter.SetProp", code);
     }
 }
 
 TVariant TOCIAlerter::GetProp(int code) {
     switch (code) {
-        case 5: return AutoCommit;
-        case 1061: return TimeOut;
-        case 1062: return Interval;
-        case 1063: return int32_t(EventType);
-        case 1064: return SelfEvents;
+        case PropAutoCommit: return AutoCommit;
+        case PropTimeOut: return TimeOut;
+        case PropInterval: return Interval;
+        case PropEventType: return int32_t(EventType);
+        case PropSelfEvents: return SelfEvents;
         default: RaiseInvalidProp("TQVAlerter.GetProp", code);
     }
 }

@@ -21,11 +21,21 @@ public:
     TOCIAlerter() = default;
     ~TOCIAlerter() override { Stop(); }
 
-    bool AutoCommit = true;          // 5: commits after an alert, when the connection's flag is on too
-    int32_t TimeOut = -1;            // 1061: seconds that one wait may last; negative: no limit
-    int32_t Interval = 0;            // 1062: seconds of rest after a wait that brought nothing
-    TEventType EventType = etAlert;  // 1063
-    bool SelfEvents = true;          // 1064: hears the alerts that it sends itself
+    bool AutoCommit = true;  // commits after an alert, when the connection's flag is on too
+    int32_t TimeOut = -1;    // seconds that one wait may last; negative: no limit
+    int32_t Interval = 0;    // seconds of rest after a wait that brought nothing
+    TEventType EventType = etAlert;
+    bool SelfEvents = true;  // hears the alerts that it sends itself
+
+    // The options by number.
+    enum TProp : int {
+        PropAutoCommit = 5,
+        PropTimeOut = 1061,
+        PropInterval = 1062,
+        PropEventType = 1063,
+        PropSelfEvents = 1064
+    };
+
     // Says whether to go on after a wait that brought nothing. Without it listening ends then,
     // unless there is an interval.
     std::function<bool()> OnTimeOut;

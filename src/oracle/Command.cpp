@@ -44,12 +44,12 @@ TParsedSQLType StatementType(std::string_view text) {
 
 bool TNumberLimits::SetProp(int code, const TVariant& value) {
     switch (code) {
-        case 1050: Int16 = value.AsInt32(); return true;
-        case 1024: Int32 = value.AsInt32(); return true;
-        case 1051: Int64 = value.AsInt32(); return true;
-        case 1025: Double = value.AsInt32(); return true;
-        case 1052: BCD = ParsePrecisionScale(value.AsText()); return true;
-        case 1053: FMTBCD = ParsePrecisionScale(value.AsText()); return true;
+        case PropInt16: Int16 = value.AsInt32(); return true;
+        case PropInt32: Int32 = value.AsInt32(); return true;
+        case PropInt64: Int64 = value.AsInt32(); return true;
+        case PropDouble: Double = value.AsInt32(); return true;
+        case PropBCD: BCD = ParsePrecisionScale(value.AsText()); return true;
+        case PropFMTBCD: FMTBCD = ParsePrecisionScale(value.AsText()); return true;
         default: return false;
     }
 }
@@ -253,40 +253,38 @@ const TConverterManager& TOCICommand::GetConverterManager() const { return TOraC
 void TOCICommand::SetProp(int code, const TVariant& value) {
     if (Limits.SetProp(code, value)) return;
     switch (code) {
-        case 36: AllAsText = value.AsBool(); break;
-        case 48: ownCursor_->SetPrefetchRows(uint32_t(std::max(value.AsInt32(), 0))); break;
-        case 92: CallTimeout = value.AsInt32(); break;
-        case 95:
-        case 1054: break;  // accepted for the callers' sake
-        case 1010: LobsInMemory = value.AsBool(); break;
-        case 1013: Scrollable = value.AsBool(); break;
-        case 1014: KeepRowId = value.AsBool(); break;
-        case 1019: RawAsText = value.AsBool(); break;
-        case 1020: NumbersAsText = value.AsBool(); break;
-        case 1026: TemporaryLobs = value.AsBool(); break;
-        case 1033: StatementCache = value.AsBool(); break;
-        case 1056: OnlyIntegers = value.AsBool(); break;
-        case 1068: NamedNotation = value.AsBool(); break;
-        case 1070: LobPrefetchSize = value.AsInt32(); break;
+        case PropAllAsText: AllAsText = value.AsBool(); break;
+        case PropPrefetchRows: ownCursor_->SetPrefetchRows(uint32_t(std::max(value.AsInt32(), 0))); break;
+        case PropCallTimeout: CallTimeout = value.AsInt32(); break;
+        case PropOption1054: break;
+        case PropLobsInMemory: LobsInMemory = value.AsBool(); break;
+        case PropScrollable: Scrollable = value.AsBool(); break;
+        case PropKeepRowId: KeepRowId = value.AsBool(); break;
+        case PropRawAsText: RawAsText = value.AsBool(); break;
+        case PropNumbersAsText: NumbersAsText = value.AsBool(); break;
+        case PropTemporaryLobs: TemporaryLobs = value.AsBool(); break;
+        case PropStatementCache: StatementCache = value.AsBool(); break;
+        case PropOnlyIntegers: OnlyIntegers = value.AsBool(); break;
+        case PropNamedNotation: NamedNotation = value.AsBool(); break;
+        case PropLobPrefetchSize: LobPrefetchSize = value.AsInt32(); break;
         default: TQVCommand::SetProp(code, value);
     }
 }
 
 TVariant TOCICommand::GetProp(int code) {
     switch (code) {
-        case 8: return sqlType_;
-        case 9: return GetRowsProcessed();
-        case 36: return AllAsText;
-        case 92: return CallTimeout;
-        case 95: return false;
-        case 1004: return GetErrorOffset();
-        case 1010: return LobsInMemory;
-        case 1014: return KeepRowId;
-        case 1019: return RawAsText;
-        case 1020: return NumbersAsText;
-        case 1026: return TemporaryLobs;
-        case 1068: return NamedNotation;
-        case 1070: return LobPrefetchSize;
+        case PropSQLType: return sqlType_;
+        case PropFetchedRows: return GetRowsProcessed();
+        case PropAllAsText: return AllAsText;
+        case PropCallTimeout: return CallTimeout;
+        case PropErrorOffset: return GetErrorOffset();
+        case PropLobsInMemory: return LobsInMemory;
+        case PropKeepRowId: return KeepRowId;
+        case PropRawAsText: return RawAsText;
+        case PropNumbersAsText: return NumbersAsText;
+        case PropTemporaryLobs: return TemporaryLobs;
+        case PropNamedNotation: return NamedNotation;
+        case PropLobPrefetchSize: return LobPrefetchSize;
         default: return TQVCommand::GetProp(code);
     }
 }

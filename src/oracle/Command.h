@@ -27,16 +27,25 @@ enum TSQLFunction : uint16_t {
 // Up to which precision and scale a NUMBER becomes which type. -1 in a command's limits
 // means the connection's.
 struct TNumberLimits {
-    int32_t Int16 = -1;   // 1050: digits
-    int32_t Int32 = -1;   // 1024
-    int32_t Int64 = -1;   // 1051
-    int32_t Double = -1;  // 1025
+    int32_t Int16 = -1;  // digits
+    int32_t Int32 = -1;
+    int32_t Int64 = -1;
+    int32_t Double = -1;
     struct TPair {
         int32_t Precision = -1, Scale = 0;
     };
-    TPair BCD, FMTBCD;  // 1052, 1053: "precision,scale"
+    TPair BCD, FMTBCD;
 
-    bool SetProp(int code, const TVariant& value);  // false for other codes
+    // The numbers of these options of commands and connections.
+    enum TProp : int {
+        PropInt32 = 1024,
+        PropDouble = 1025,
+        PropInt16 = 1050,
+        PropInt64 = 1051,
+        PropBCD = 1052,     // "precision,scale"
+        PropFMTBCD = 1053,  // "precision,scale"
+    };
+    bool SetProp(int code, const TVariant& value);  // false for other numbers
 };
 
 enum TFetchOrientation : uint16_t { foLast = 8, foAbsolute = 32 };
@@ -50,20 +59,35 @@ public:
     TOCICommand();
     ~TOCICommand() override;
 
-    int32_t CallTimeout = 0;          // 92: seconds for each call; 0: no limit
-    bool AllAsText = false;           // 36: NUMBER, DATE and RAW columns become text
-    bool LobsInMemory = true;         // 1010: LOBs are read with their row
-    bool Scrollable = false;          // 1013: a query's rows can be read in any order
-    bool KeepRowId = false;           // 1014: GetRowId tells the row that the statement touched
-    bool RawAsText = true;            // 1019
-    bool NumbersAsText = false;       // 1020
-    bool TemporaryLobs = false;       // 1026: LOB parameters are sent ahead of the statement
+    int32_t CallTimeout = 0;   // seconds for each call; 0: no limit
+    bool AllAsText = false;    // NUMBER, DATE and RAW columns become text
+    bool LobsInMemory = true;  // LOBs are read with their row
+    bool Scrollable = false;   // a query's rows can be read in any order
+    bool KeepRowId = false;    // GetRowId tells the row that the statement touched
+    bool RawAsText = true;
+    bool NumbersAsText = false;
+    bool TemporaryLobs = false;       // LOB parameters are sent ahead of the statement
     bool TrimFixedText = false;       // CHAR output parameters lose the blanks at their end
-    bool OnlyIntegers = false;        // 1056: NUMBER becomes an integer or a double
-    bool StatementCache = false;      // 1033: with the connection's, of a client library
-    bool NamedNotation = false;       // 1068: procedure calls name their arguments
-    int32_t LobPrefetchSize = 32768;  // 1070: LOBs up to this size come with their rows
+    bool OnlyIntegers = false;        // NUMBER becomes an integer or a double
+    bool StatementCache = false;      // with the connection's, of a client library
+    bool NamedNotation = false;       // procedure calls name their arguments
+    int32_t LobPrefetchSize = 32768;  // LOBs up to this size come with their rows
     TNumberLimits Limits;
+
+    // clang-format off
+    // The numbers of the options: PropAllAsText is the member AllAsText. TNumberLimits has those of
+    // Limits.
+    enum TProp : int {
+        PropAllAsText = 36, PropLobsInMemory = 1010, PropScrollable = 1013, PropKeepRowId = 1014, PropRawAsText = 1019,
+        PropNumbersAsText = 1020, PropTemporaryLobs = 1026, PropStatementCache = 1033, PropOnlyIntegers = 1056,
+        PropNamedNotation = 1068, PropLobPrefetchSize = 1070,
+        PropPrefetchRows = 48,   // rows that come with the execution, of the command's own cursor
+        PropOption1054 = 1054,   // accepted, without effect
+
+        // Read only, see the functions of these names.
+        PropSQLType = 8, PropFetchedRows = 9, PropErrorOffset = 1004,
+    };
+    // clang-format on
 
     void SetConnection(TQVConnection* connection) override;
     TOCIConnection* Connection() const { return oraConnection_; }

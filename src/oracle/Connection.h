@@ -51,25 +51,25 @@ public:
     TOCIConnection();
     ~TOCIConnection() override;
 
-    bool Direct = false;                // 1043: else through a client library
-    int32_t ConnectionTimeout = 0;      // 4: seconds; 0: as long as the system waits
-    uint8_t IPVersion = ivIPv4;         // 83
-    bool UseUnicode = false;            // 93: text fields and parameters are UTF-16
-    bool UnicodeEnvironment = false;    // 1058: so are texts on their way; takes UseUnicode
-    bool ThreadSafety = true;           // 1002: several threads may use the session's objects
-    uint8_t ConnectMode = cmNormal;     // 1008
-    std::string HomeName;               // 1042: of the client library, or its folder
-    std::string CharsetName;            // 1015: only checked; texts travel as UTF-8
-    std::string ClientIdentifier;       // 1044*
-    uint8_t OptimizerMode = omDefault;  // 1045*
-    std::string Schema;                 // 1047*
+    bool Direct = false;            // else through a client library
+    int32_t ConnectionTimeout = 0;  // seconds; 0: as long as the system waits
+    uint8_t IPVersion = ivIPv4;
+    bool UseUnicode = false;          // text fields and parameters are UTF-16
+    bool UnicodeEnvironment = false;  // so are texts on their way; takes UseUnicode
+    bool ThreadSafety = true;         // several threads may use the session's objects
+    uint8_t ConnectMode = cmNormal;
+    std::string HomeName;               // of the client library, or its folder
+    std::string CharsetName;            // only checked; texts travel as UTF-8
+    std::string ClientIdentifier;       // *
+    uint8_t OptimizerMode = omDefault;  // *
+    std::string Schema;                 // *
 
     // For client libraries; direct sessions do without.
-    std::string InternalName;        // 1012
-    bool StatementCache = false;     // 1033: keeps parsed statements
-    int32_t StatementCacheSize = 0;  // 1034*
-    int32_t SubscriptionPort = 0;    // 1067
-    bool OldInterface = false;       // 1046: works through the functions of release 7
+    std::string InternalName;
+    bool StatementCache = false;     // keeps parsed statements
+    int32_t StatementCacheSize = 0;  // *
+    int32_t SubscriptionPort = 0;
+    bool OldInterface = false;  // works through the functions of release 7
     // ctOCIPooled takes the session from a pool of the library, which Connect's text names.
     TConnectionType ConnectionType = ctDefault;
     // A connected one, whose session vouches for this user: no password is needed.
@@ -78,19 +78,38 @@ public:
     // foError, true makes it try again.
     std::function<bool(TFailoverEvent event, uint32_t type)> OnFailover;
 
-    uint16_t CharLength = 0;       // 1009: bytes that a character may take; 0: see GetCharLength
-    bool KeepObjectTypes = false;  // 1027
+    uint16_t CharLength = 0;  // bytes that a character may take; 0: see GetCharLength
+    bool KeepObjectTypes = false;
 
     // How columns become fields.
     TNumberLimits Limits{0, 9, 0, 15, {14, 4}, {39, 39}};
-    bool EnableIntegers = true;     // 1011
-    bool EnableNumbers = false;     // 1022: NUMBERs that fit no other type keep their own
-    bool EnableInt64 = false;       // 1057
-    bool TimeStampsAsText = false;  // 1048
-    bool IntervalsAsText = false;   // 1049
-    bool UnicodeLobs = true;        // 1060: CLOBs are UTF-16 when UseUnicode is on
+    bool EnableIntegers = true;
+    bool EnableNumbers = false;  // NUMBERs that fit no other type keep their own
+    bool EnableInt64 = false;
+    bool TimeStampsAsText = false;
+    bool IntervalsAsText = false;
+    bool UnicodeLobs = true;  // CLOBs are UTF-16 when UseUnicode is on
 
-    bool WideIsNational = false;  // 1065: UTF-16 parameters go in the national character set
+    bool WideIsNational = false;  // UTF-16 parameters go in the national character set
+
+    // clang-format off
+    // The numbers of the options: PropDirect is the member Direct. TNumberLimits has those of
+    // Limits.
+    enum TProp : int {
+        PropIPVersion = 83, PropUseUnicode = 93, PropThreadSafety = 1002, PropConnectMode = 1008,
+        PropCharLength = 1009, PropEnableIntegers = 1011, PropInternalName = 1012, PropCharsetName = 1015,
+        PropEnableNumbers = 1022, PropKeepObjectTypes = 1027, PropStatementCache = 1033,
+        PropStatementCacheSize = 1034, PropHomeName = 1042, PropDirect = 1043, PropClientIdentifier = 1044,
+        PropOptimizerMode = 1045, PropOldInterface = 1046, PropSchema = 1047, PropTimeStampsAsText = 1048,
+        PropIntervalsAsText = 1049, PropEnableInt64 = 1057, PropUnicodeEnvironment = 1058, PropUnicodeLobs = 1060,
+        PropWideIsNational = 1065, PropSubscriptionPort = 1067,
+        PropSSLWalletPath = 1072, PropSSLServerCertDN = 1074,  // of SSLOptions
+
+        // The session's formats, see SetNlsParam.
+        PropDateFormat = 1006, PropDateLanguage = 1016, PropTimeStampFormat = 1017, PropTimeStampTZFormat = 1018,
+        PropNumericCharacters = 1021,
+    };
+    // clang-format on
 
     void SetProp(int code, const TVariant& value) override;
     TVariant GetProp(int code) override;

@@ -11,17 +11,11 @@ namespace lumaris {
 
 namespace {
 
-// Property codes of the connection, and of parts of its server's name.
-enum : int {
-    PropServer = 3,
-    PropIPVersion = 83,
-    PropConnectMode = 1008,
-    PropDirect = 1043,
-    PartHost = -101,
-    PartPort = -102,
-    PartSID = -103,
-    PartServiceName = -104
-};
+using enum TQVConnection::TProp;
+using enum TOCIConnection::TProp;
+
+// Parts of the server's name, beside the connection's options.
+enum : int { PartHost = -101, PartPort = -102, PartSID = -103, PartServiceName = -104 };
 
 constexpr std::string_view IPVersions[] = {"ivIPv4", "ivIPv6", "ivIPBoth"};
 constexpr std::string_view ConnectModes[] = {"cmNormal", "cmSysOper", "cmSysDBA", "cmSysASM", "cmSysBackup",
@@ -31,61 +25,63 @@ constexpr std::string_view AuthenticationTypes[] = {"atBasic", "atBearerToken"};
 struct TRow {
     const char* Name;
     std::vector<std::string_view> Aliases;
-    int Code;
+    int Code;          // of the option, or a part of the server's name
     TVariant Default;  // its kind is the parameter's; "" for texts
     std::span<const std::string_view> EnumNames = {};
     std::string_view EnumPrefix = {};
 };
 
+// clang-format off
 const TRow Rows[] = {
     {"Direct", {}, PropDirect, false},
     {"Data Source", {"Server"}, PropServer, ""},
-    {"Home Name", {"HomeName", "Home"}, 1042, ""},
+    {"Home Name", {"HomeName", "Home"}, PropHomeName, ""},
     {"Host", {}, PartHost, ""},
     {"Port", {}, PartPort, "1521"},
     {"IP Version", {"IPVersion"}, PropIPVersion, 0, IPVersions, "iv"},
     {"Service Name", {"ServiceName"}, PartServiceName, ""},
     {"SID", {}, PartSID, ""},
-    {"User ID", {"UserID", "UID", "User", "User Name", "UserName"}, 1, ""},
-    {"Password", {"PWD"}, 2, ""},
+    {"User ID", {"UserID", "UID", "User", "User Name", "UserName"}, PropUsername, ""},
+    {"Password", {"PWD"}, PropPassword, ""},
     {"Connect Mode", {"ConnectMode"}, PropConnectMode, 0, ConnectModes, "cm"},
-    {"Schema", {}, 1047, ""},
-    {"Character Set", {"CharacterSet", "Charset"}, 1015, ""},
-    {"Connection Timeout", {"ConnectionTimeout", "Connect Timeout", "ConnectTimeout"}, 4, 0},
-    {"Use Unicode", {"UseUnicode"}, 93, false},
-    {"Unicode Environment", {"UnicodeEnvironment"}, 1058, false},
-    {"Use SSL", {"UseSSL"}, 64, false},
-    {"Wallet Path", {"WalletPath"}, 1072, ""},
-    {"SSL CA Cert", {"SSL CACert", "SSLCACert"}, 65, ""},
-    {"SSL Cert", {"SSLCert"}, 66, ""},
-    {"SSL Key", {"SSLKey"}, 67, ""},
-    {"SSL Key Password", {"SSLKeyPassword"}, 73, ""},
-    {"SSL ServerCertDN", {"SSL Server CertDN", "SSL Server Cert DN", "SSLServerCertDN"}, 1074, ""},
-    {"Ignore Server Certificate Validity", {"SSLIgnoreServerCertificateValidity"}, 69, false},
-    {"Ignore Server Certificate Constraints", {"SSLIgnoreServerCertificateConstraints"}, 70, false},
-    {"Ignore Server Certificate Insecurity", {"SSLIgnoreServerCertificateInsecurity"}, 72, false},
-    {"Trust Server Certificate", {"SSLTrustServerCertificate"}, 71, false},
-    {"Use Http", {"UseHttp"}, 50, false},
-    {"Http Url", {"HttpUrl"}, 51, ""},
-    {"Http User Name", {"Http Username", "HttpUsername"}, 52, ""},
-    {"Http Password", {"HttpPassword"}, 53, ""},
-    {"Http Token", {"HttpToken"}, 54, ""},
-    {"Http Authentication Type", {"HttpAuthenticationType"}, 55, 0, AuthenticationTypes, "at"},
-    {"Http Trust Server Certificate", {"HttpTrustServerCertificate"}, 56, false},
-    {"Proxy Host Name", {"Proxy Hostname", "ProxyHostname"}, 57, ""},
-    {"Proxy Port", {"ProxyPort"}, 58, 0},
-    {"Proxy User Name", {"Proxy Username", "ProxyUsername"}, 59, ""},
-    {"Proxy Password", {"ProxyPassword"}, 60, ""},
-    {"Use SSH", {"UseSSH"}, 74, false},
-    {"SSH Host Name", {"SSH Hostname", "SSHHostname"}, 75, ""},
-    {"SSH Port", {"SSHPort"}, 76, 22},
-    {"SSH User Name", {"SSH Username", "SSHUsername"}, 77, ""},
-    {"SSH Password", {"SSHPassword"}, 78, ""},
-    {"SSH Client Key", {"SSH ClientKey", "SSHClientKey"}, 79, ""},
-    {"SSH Client Key Password", {"SSH ClientKeyPassword", "SSHClientKeyPassword"}, 82, ""},
-    {"SSH Server Key", {"SSH ServerKey", "SSHServerKey"}, 80, ""},
-    {"SSH Storage Path", {"SSH StoragePath", "SSHStoragePath"}, 81, ""},
+    {"Schema", {}, PropSchema, ""},
+    {"Character Set", {"CharacterSet", "Charset"}, PropCharsetName, ""},
+    {"Connection Timeout", {"ConnectionTimeout", "Connect Timeout", "ConnectTimeout"}, PropConnectionTimeout, 0},
+    {"Use Unicode", {"UseUnicode"}, PropUseUnicode, false},
+    {"Unicode Environment", {"UnicodeEnvironment"}, PropUnicodeEnvironment, false},
+    {"Use SSL", {"UseSSL"}, PropSSLEnabled, false},
+    {"Wallet Path", {"WalletPath"}, PropSSLWalletPath, ""},
+    {"SSL CA Cert", {"SSL CACert", "SSLCACert"}, PropSSLCA, ""},
+    {"SSL Cert", {"SSLCert"}, PropSSLCert, ""},
+    {"SSL Key", {"SSLKey"}, PropSSLKey, ""},
+    {"SSL Key Password", {"SSLKeyPassword"}, PropSSLKeyPassword, ""},
+    {"SSL ServerCertDN", {"SSL Server CertDN", "SSL Server Cert DN", "SSLServerCertDN"}, PropSSLServerCertDN, ""},
+    {"Ignore Server Certificate Validity", {"SSLIgnoreServerCertificateValidity"}, PropSSLIgnoreServerCertificateValidity, false},
+    {"Ignore Server Certificate Constraints", {"SSLIgnoreServerCertificateConstraints"}, PropSSLIgnoreServerCertificateConstraints, false},
+    {"Ignore Server Certificate Insecurity", {"SSLIgnoreServerCertificateInsecurity"}, PropSSLIgnoreServerCertificateInsecurity, false},
+    {"Trust Server Certificate", {"SSLTrustServerCertificate"}, PropSSLTrustServerCertificate, false},
+    {"Use Http", {"UseHttp"}, PropHttpEnabled, false},
+    {"Http Url", {"HttpUrl"}, PropHttpUrl, ""},
+    {"Http User Name", {"Http Username", "HttpUsername"}, PropHttpUsername, ""},
+    {"Http Password", {"HttpPassword"}, PropHttpPassword, ""},
+    {"Http Token", {"HttpToken"}, PropHttpToken, ""},
+    {"Http Authentication Type", {"HttpAuthenticationType"}, PropHttpAuthenticationType, 0, AuthenticationTypes, "at"},
+    {"Http Trust Server Certificate", {"HttpTrustServerCertificate"}, PropHttpTrustServerCertificate, false},
+    {"Proxy Host Name", {"Proxy Hostname", "ProxyHostname"}, PropProxyHostname, ""},
+    {"Proxy Port", {"ProxyPort"}, PropProxyPort, 0},
+    {"Proxy User Name", {"Proxy Username", "ProxyUsername"}, PropProxyUsername, ""},
+    {"Proxy Password", {"ProxyPassword"}, PropProxyPassword, ""},
+    {"Use SSH", {"UseSSH"}, PropSSHEnabled, false},
+    {"SSH Host Name", {"SSH Hostname", "SSHHostname"}, PropSSHHostname, ""},
+    {"SSH Port", {"SSHPort"}, PropSSHPort, 22},
+    {"SSH User Name", {"SSH Username", "SSHUsername"}, PropSSHUsername, ""},
+    {"SSH Password", {"SSHPassword"}, PropSSHPassword, ""},
+    {"SSH Client Key", {"SSH ClientKey", "SSHClientKey"}, PropSSHClientKey, ""},
+    {"SSH Client Key Password", {"SSH ClientKeyPassword", "SSHClientKeyPassword"}, PropSSHClientKeyPassword, ""},
+    {"SSH Server Key", {"SSH ServerKey", "SSHServerKey"}, PropSSHServerKey, ""},
+    {"SSH Storage Path", {"SSH StoragePath", "SSHStoragePath"}, PropSSHPath, ""},
 };
+// clang-format on
 
 TConnectionStringParamPriority PriorityOf(int code) {
     // The parts are put into the whole, and both mean something in direct connections only.

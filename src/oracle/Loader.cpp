@@ -69,11 +69,13 @@ void TOCILoader::SetConnection(TQVConnection* connection) {
 }
 
 void TOCILoader::SetProp(int code, const TVariant& value) {
-    if (code == 1059) DirectPath = value.AsBool();
+    if (code == PropDirectPath) DirectPath = value.AsBool();
     else TQVLoader::SetProp(code, value);
 }
 
-TVariant TOCILoader::GetProp(int code) { return code == 1059 ? TVariant(DirectPath) : TQVLoader::GetProp(code); }
+TVariant TOCILoader::GetProp(int code) {
+    return code == PropDirectPath ? TVariant(DirectPath) : TQVLoader::GetProp(code);
+}
 
 void TOCILoader::FillColumn(TQVLoaderColumn& base, const TFieldDesc& field) const {
     TQVLoader::FillColumn(base, field);

@@ -33,7 +33,8 @@ public:
     TOCILoader() { SkipReadOnlyColumns = false; }
     ~TOCILoader() override;
 
-    bool DirectPath = true;  // 1059
+    bool DirectPath = true;
+    enum TProp : int { PropDirectPath = 1059 };
     // Called by FlushPending for a row (from 1) and column (from 0) of the direct path. The
     // answer is dpFail at first, which raises the error; dpIgnore leaves the row out, dpAbort
     // ends with EAbort.

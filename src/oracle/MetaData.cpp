@@ -132,10 +132,10 @@ std::string ConstraintFilter(const std::vector<bool>& marks) {
 
 TOCIMetaData::TOCIMetaData() {
     rows_.MapRules.Enabled = false;
-    rows_.SetProp(12, true);
-    rows_.SetProp(15, false);
-    rows_.GetCommand().SetProp(1024, 39);
-    rows_.GetCommand().SetProp(1056, true);
+    rows_.SetProp(TQVRecordSet::PropFetchAll, true);
+    rows_.SetProp(TQVRecordSet::PropInlineStrings, false);
+    rows_.Command().Limits.Int32 = 39;
+    rows_.Command().OnlyIntegers = true;
 }
 
 TQVMetaData::TNames TOCIMetaData::KindNames() const {

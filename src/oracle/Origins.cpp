@@ -45,7 +45,7 @@ private:
         TOCIRecordSet rows;
         rows.SetConnection(&connection_);
         rows.SetSQL(sql);
-        rows.SetProp(11, 500);
+        rows.SetProp(TQVRecordSet::PropFetchRows, 500);
         rows.Open();
         TRows result;
         for (rows.GetNextRecord(); !rows.GetEof(); rows.GetNextRecord()) {
@@ -162,8 +162,8 @@ TQVFieldDesc* TOCIRecordSet::IdentityField() const {
 }
 
 bool TOCIRecordSet::QueryFieldsInfo(std::vector<TSQLObjectInfo>& tables, std::vector<TQVColumnInfo>& columns) {
-    const bool withDefaults = GetProp(38).AsBool();
-    const bool allTables = GetProp(37).AsBool() || GetProp(39).AsInt32() != 0;
+    const bool withDefaults = GetProp(PropRequestDefaultValues).AsBool();
+    const bool allTables = GetProp(PropRequestFieldsInfo).AsBool() || GetProp(PropFieldOrigins).AsInt32() != 0;
     const int32_t updatingTable = UpdatingTableIndex();
 
     TDictionary dictionary(*Command().Connection());

@@ -68,26 +68,26 @@ TOCIRecordSet::~TOCIRecordSet() {
 
 void TOCIRecordSet::SetProp(int code, const TVariant& value) {
     switch (code) {
-        case 36:
-        case 92: Command().SetProp(code, value); break;
-        case 43: keepCommand_ = value.AsBool(); break;
-        case 1003: unprepareAfterFetch_ = value.AsBool(); break;
-        case 1007: deferLobs_ = value.AsBool(); break;
-        case 1069: option1069_ = value.AsBool(); break;
-        case 1071: pieceLength_ = value.AsInt32(); break;
+        case TOCICommand::PropAllAsText:
+        case TOCICommand::PropCallTimeout: Command().SetProp(code, value); break;
+        case PropKeepCommand: keepCommand_ = value.AsBool(); break;
+        case PropUnprepareAfterFetch: unprepareAfterFetch_ = value.AsBool(); break;
+        case PropDeferLobs: deferLobs_ = value.AsBool(); break;
+        case PropOption1069: option1069_ = value.AsBool(); break;
+        case PropPieceLength: pieceLength_ = value.AsInt32(); break;
         default: TQVRecordSet::SetProp(code, value);
     }
 }
 
 TVariant TOCIRecordSet::GetProp(int code) {
     switch (code) {
-        case 43: return keepCommand_;
-        case 92: return Command().CallTimeout;
-        case 1003: return unprepareAfterFetch_;
-        case 1007: return deferLobs_;
-        case 1032: return HasFieldOfTypes({fdtObject, fdtReference, fdtArray, fdtTable, fdtXML, fdtAnyData});
-        case 1069: return option1069_;
-        case 1071: return pieceLength_;
+        case PropKeepCommand: return keepCommand_;
+        case TOCICommand::PropCallTimeout: return Command().CallTimeout;
+        case PropUnprepareAfterFetch: return unprepareAfterFetch_;
+        case PropDeferLobs: return deferLobs_;
+        case PropHasObjects: return HasFieldOfTypes({fdtObject, fdtReference, fdtArray, fdtTable, fdtXML, fdtAnyData});
+        case PropOption1069: return option1069_;
+        case PropPieceLength: return pieceLength_;
         default: return TQVRecordSet::GetProp(code);
     }
 }

@@ -38,13 +38,15 @@ public:
 
     TOCICommand& Command() const { return static_cast<TOCICommand&>(GetCommand()); }
 
-    // 36, 92    the command's
-    // 43        unpreparing leaves the command prepared
-    // 1003      unprepares behind the last row
-    // 1007      reads LOBs when they are asked for and not with their row
-    // 1032      read only: some field holds objects
-    // 1069      kept for the caller
-    // 1071      texts and bytes for the string heap come in pieces from this length on; 0: never
+    // Also takes PropAllAsText and PropCallTimeout of the command.
+    enum TProp : int {
+        PropKeepCommand = 43,            // unpreparing leaves the command prepared
+        PropUnprepareAfterFetch = 1003,  // unprepares behind the last row
+        PropDeferLobs = 1007,            // reads LOBs when they are asked for and not with their row
+        PropHasObjects = 1032,           // read only: some field holds objects
+        PropOption1069 = 1069,           // without effect, only kept for the caller
+        PropPieceLength = 1071,          // heap texts and bytes come in pieces from this length on; 0: never
+    };
     void SetProp(int code, const TVariant& value) override;
     TVariant GetProp(int code) override;
 

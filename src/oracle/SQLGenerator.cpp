@@ -102,11 +102,11 @@ void TCustomOraSQLGenerator::GenerateLockSQL(const TFields& keyFields, const TFi
 
 std::string TCustomOraSQLGenerator::GenerateTableSQL(const std::string& tableName, std::string_view orderFields) {
     const std::string table = NormalizeName(tableName);
-    const bool withoutRowId = RecordSet.GetProp(30).AsBool();
-    std::string keys = RecordSet.GetProp(86).AsText();
+    const bool withoutRowId = RecordSet.GetProp(TQVRecordSet::PropFullRefresh).AsBool();
+    std::string keys = RecordSet.GetProp(TQVRecordSet::PropKeyFields).AsText();
     if (keys.empty() && !withoutRowId && RecordSet.OnGetDBKeyList) {
         keys = RecordSet.OnGetDBKeyList(table, "");
-        if (!keys.empty()) RecordSet.SetProp(86, keys);
+        if (!keys.empty()) RecordSet.SetProp(TQVRecordSet::PropKeyFields, keys);
     }
     const bool hasKey = !keys.empty() && !SameText(keys, "ROWID");
     std::string sql = withoutRowId || hasKey ? "SELECT T.*\r\nFROM " : "SELECT T.RowId, T.*\r\nFROM ";

@@ -16,12 +16,13 @@ constexpr std::string_view NlsNames[] = {"NLS_DATE_LANGUAGE", "NLS_DATE_FORMAT",
                                          "NLS_TIMESTAMP_FORMAT", "NLS_TIMESTAMP_TZ_FORMAT"};
 
 bool IsNlsProp(int code, TNlsParam& param) {
+    using enum TOCIConnection::TProp;
     switch (code) {
-        case 1006: param = nlsDateFormat; return true;
-        case 1016: param = nlsDateLanguage; return true;
-        case 1017: param = nlsTimeStampFormat; return true;
-        case 1018: param = nlsTimeStampTZFormat; return true;
-        case 1021: param = nlsNumericCharacters; return true;
+        case PropDateFormat: param = nlsDateFormat; return true;
+        case PropDateLanguage: param = nlsDateLanguage; return true;
+        case PropTimeStampFormat: param = nlsTimeStampFormat; return true;
+        case PropTimeStampTZFormat: param = nlsTimeStampTZFormat; return true;
+        case PropNumericCharacters: param = nlsNumericCharacters; return true;
         default: return false;
     }
 }
@@ -34,34 +35,34 @@ bool IsNlsProp(int code, TNlsParam& param) {
 template <class TSelf, class TUse>
 bool TOCIConnection::VisitOption(TSelf& self, int code, TUse use) {
     switch (code) {
-        case 4: use(self.ConnectionTimeout); break;
-        case 83: use(self.IPVersion); break;
-        case 93: use(self.UseUnicode); break;
-        case 1002: use(self.ThreadSafety); break;
-        case 1008: use(self.ConnectMode); break;
-        case 1009: use(self.CharLength); break;
-        case 1011: use(self.EnableIntegers); break;
-        case 1012: use(self.InternalName); break;
-        case 1015: use(self.CharsetName); break;
-        case 1022: use(self.EnableNumbers); break;
-        case 1027: use(self.KeepObjectTypes); break;
-        case 1033: use(self.StatementCache); break;
-        case 1034: use(self.StatementCacheSize); break;
-        case 1042: use(self.HomeName); break;
-        case 1043: use(self.Direct); break;
-        case 1044: use(self.ClientIdentifier); break;
-        case 1045: use(self.OptimizerMode); break;
-        case 1046: use(self.OldInterface); break;
-        case 1047: use(self.Schema); break;
-        case 1048: use(self.TimeStampsAsText); break;
-        case 1049: use(self.IntervalsAsText); break;
-        case 1057: use(self.EnableInt64); break;
-        case 1058: use(self.UnicodeEnvironment); break;
-        case 1060: use(self.UnicodeLobs); break;
-        case 1065: use(self.WideIsNational); break;
-        case 1067: use(self.SubscriptionPort); break;
-        case 1072: use(self.SSLOptions.WalletPath); break;
-        case 1074: use(self.SSLOptions.ServerCertDN); break;
+        case PropConnectionTimeout: use(self.ConnectionTimeout); break;
+        case PropIPVersion: use(self.IPVersion); break;
+        case PropUseUnicode: use(self.UseUnicode); break;
+        case PropThreadSafety: use(self.ThreadSafety); break;
+        case PropConnectMode: use(self.ConnectMode); break;
+        case PropCharLength: use(self.CharLength); break;
+        case PropEnableIntegers: use(self.EnableIntegers); break;
+        case PropInternalName: use(self.InternalName); break;
+        case PropCharsetName: use(self.CharsetName); break;
+        case PropEnableNumbers: use(self.EnableNumbers); break;
+        case PropKeepObjectTypes: use(self.KeepObjectTypes); break;
+        case PropStatementCache: use(self.StatementCache); break;
+        case PropStatementCacheSize: use(self.StatementCacheSize); break;
+        case PropHomeName: use(self.HomeName); break;
+        case PropDirect: use(self.Direct); break;
+        case PropClientIdentifier: use(self.ClientIdentifier); break;
+        case PropOptimizerMode: use(self.OptimizerMode); break;
+        case PropOldInterface: use(self.OldInterface); break;
+        case PropSchema: use(self.Schema); break;
+        case PropTimeStampsAsText: use(self.TimeStampsAsText); break;
+        case PropIntervalsAsText: use(self.IntervalsAsText); break;
+        case PropEnableInt64: use(self.EnableInt64); break;
+        case PropUnicodeEnvironment: use(self.UnicodeEnvironment); break;
+        case PropUnicodeLobs: use(self.UnicodeLobs); break;
+        case PropWideIsNational: use(self.WideIsNational); break;
+        case PropSubscriptionPort: use(self.SubscriptionPort); break;
+        case PropSSLWalletPath: use(self.SSLOptions.WalletPath); break;
+        case PropSSLServerCertDN: use(self.SSLOptions.ServerCertDN); break;
         default: return false;
     }
     return true;
@@ -83,22 +84,22 @@ void TOCIConnection::SetProp(int code, const TVariant& value) {
     if (!found) return TQVConnection::SetProp(code, value);
     if (!changed || !Connected) return;
     switch (code) {
-        case 1042:
-        case 1043:
-        case 1046:
-        case 1058:
-        case 1067: Disconnect(); break;
-        case 1015: charset_.reset(); break;
-        case 1034: SetStatementCacheSize(); break;
-        case 1044: SetClientIdentifier(); break;
-        case 1045: SetOptimizerMode(); break;
-        case 1047: SetCurrentSchema(Schema); break;
+        case PropHomeName:
+        case PropDirect:
+        case PropOldInterface:
+        case PropUnicodeEnvironment:
+        case PropSubscriptionPort: Disconnect(); break;
+        case PropCharsetName: charset_.reset(); break;
+        case PropStatementCacheSize: SetStatementCacheSize(); break;
+        case PropClientIdentifier: SetClientIdentifier(); break;
+        case PropOptimizerMode: SetOptimizerMode(); break;
+        case PropSchema: SetCurrentSchema(Schema); break;
         default: break;
     }
 }
 
 TVariant TOCIConnection::GetProp(int code) {
-    if (code == 26) return GetMaxStringSize();
+    if (code == PropMaxStringSize) return GetMaxStringSize();
     TNlsParam nls;
     if (IsNlsProp(code, nls)) return GetNlsParam(nls);
     TVariant value;
@@ -112,14 +113,19 @@ TVariant TOCIConnection::GetProp(int code) {
 void TOCIConnection::Assign(const TQVConnection& other) {
     TQVConnection::Assign(other);
     auto& source = static_cast<const TOCIConnection&>(other);
-    for (int code : {4,    83,   93,   1002, 1008, 1009, 1011, 1015, 1022, 1033, 1034,
-                     1042, 1043, 1044, 1045, 1046, 1047, 1048, 1049, 1057, 1060, 1065}) {
+    for (int code :
+         {PropIPVersion,      PropUseUnicode,       PropThreadSafety,     PropConnectMode,    PropCharLength,
+          PropEnableIntegers, PropCharsetName,      PropEnableNumbers,    PropStatementCache, PropStatementCacheSize,
+          PropHomeName,       PropDirect,           PropClientIdentifier, PropOptimizerMode,  PropOldInterface,
+          PropSchema,         PropTimeStampsAsText, PropIntervalsAsText,  PropEnableInt64,    PropUnicodeLobs,
+          PropWideIsNational}) {
         VisitOption(source, code, [&]<class T>(const T& from) {
             VisitOption(*this, code, [&]<class U>(U& to) {
                 if constexpr (std::is_same_v<T, U>) to = from;
             });
         });
     }
+    ConnectionTimeout = source.ConnectionTimeout;
     ConnectionType = source.ConnectionType;
     Limits = source.Limits;
     nls_ = source.nls_;

@@ -8,11 +8,11 @@ namespace lumaris {
 
 void TOCITransaction::SetProp(int code, const TVariant& value) {
     switch (code) {
-        case 1028: BranchTimeout = value.AsInt32(); break;
-        case 1029: ResumeTimeout = value.AsInt32(); break;
-        case 1030: Name = value.AsText(); break;
-        case 1040: Resume = value.AsBool(); break;
-        case 1041: RollbackSegment = value.AsText(); break;
+        case PropBranchTimeout: BranchTimeout = value.AsInt32(); break;
+        case PropResumeTimeout: ResumeTimeout = value.AsInt32(); break;
+        case PropName: Name = value.AsText(); break;
+        case PropResume: Resume = value.AsBool(); break;
+        case PropRollbackSegment: RollbackSegment = value.AsText(); break;
         default: TQVTransaction::SetProp(code, value);
     }
 }

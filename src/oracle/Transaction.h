@@ -17,13 +17,23 @@ class TOCIConnection;
 // or a TransactionId that is the same for all.
 class TOCITransaction final : public TQVTransaction {
 public:
-    std::string Name;             // 1030
-    std::string RollbackSegment;  // 1041
+    std::string Name;
+    std::string RollbackSegment;
     // Of distributed transactions.
     TBytes TransactionId;       // up to 64 bytes
-    int32_t BranchTimeout = 0;  // 1028: seconds
-    int32_t ResumeTimeout = 0;  // 1029
-    bool Resume = false;        // 1040: goes on with branches that were detached
+    int32_t BranchTimeout = 0;  // seconds
+    int32_t ResumeTimeout = 0;  // seconds
+    bool Resume = false;        // goes on with branches that were detached
+
+    // The options by number.
+    enum TProp : int {
+        PropBranchTimeout = 1028,
+        PropResumeTimeout = 1029,
+        PropName = 1030,
+        PropResume = 1040,
+        PropRollbackSegment = 1041
+    };
+
     // Tells the branches of one TransactionId apart; up to 64 bytes.
     void SetBranchQualifier(size_t connection, TByteView qualifier);
 

@@ -19,7 +19,7 @@ namespace lumaris {
 namespace {
 
 // Properties that the Python connection keeps for itself; the core has the others.
-enum { PropAutoCommit = 50002, PropDisablePooling = 50003, PropPoolId = 50004, PropTimeKind = 101, PropServer = 3 };
+enum { PropAutoCommit = 50002, PropDisablePooling = 50003, PropPoolId = 50004 };
 
 class TPythonOracleConnectionStringBuilder final : public TConnectionStringBuilder {
 public:
@@ -29,8 +29,8 @@ public:
         AddParam({ppNormal, "DisablePooling", {"disable_pooling"}, PropDisablePooling, ptBoolean, false, {}, {}});
         AddParam({ppNormal, "PoolId", {"pool_id"}, PropPoolId, ptInteger, 0, {}, {}});
         AddParam({ppNormal, "Autocommit", {}, PropAutoCommit, ptBoolean, true, {}, {}});
-        AddParam({ppNormal, "TimeKind", {}, PropTimeKind, ptEnum, 0, timeKinds, "tk"});
-        AddParam({ppNormal, "DSN", {"Data Source", "Server"}, PropServer, ptString, "", {}, {}});
+        AddParam({ppNormal, "TimeKind", {}, TQVConnection::PropTimeKind, ptEnum, 0, timeKinds, "tk"});
+        AddParam({ppNormal, "DSN", {"Data Source", "Server"}, TQVConnection::PropServer, ptString, "", {}, {}});
         SetExtBuilder(std::make_unique<TOraConnectionStringBuilder>(getProp, setProp));
     }
 

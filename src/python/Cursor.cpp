@@ -15,11 +15,11 @@ TPythonCursor::TPythonCursor(TPythonConnection& connection, std::string name)
       recordSet_(std::make_unique<TOCIRecordSet>()),
       description_(PyRef::Borrow(Py_None)) {
     recordSet_->SetConnection(&connection.Core());
-    recordSet_->SetProp(15, false);  // long texts stand in the heap, not in every record
-    recordSet_->SetProp(14, true);   // long character columns are texts
-    recordSet_->SetProp(12, true);   // a query reads all its rows at once
-    recordSet_->Command().SetProp(1019, false);
-    recordSet_->Command().SetProp(1026, true);
+    recordSet_->SetProp(TQVRecordSet::PropInlineStrings, false);  // long texts stand in the heap, not in every record
+    recordSet_->SetProp(TQVRecordSet::PropLongStringsAsString, true);  // long character columns are texts
+    recordSet_->SetProp(TQVRecordSet::PropFetchAll, true);             // a query reads all its rows at once
+    recordSet_->Command().RawAsText = false;
+    recordSet_->Command().TemporaryLobs = true;
     connection.AddCursor(this);
 }
 

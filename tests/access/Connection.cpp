@@ -36,15 +36,28 @@ struct TLostConnection : TSqliteConnection {
 }  // namespace
 
 TEST_F(Connection, PropertiesReachTheOptions) {
-    const std::pair<int, TVariant> cases[] = {{1, "scott"}, {5, false}, {50, true}, {55, 1},  {58, 3128},     {61, 2},
-                                              {64, true},   {69, true}, {72, true}, {76, 22}, {82, "secret"}, {101, 1}};
+    using enum TQVConnection::TProp;
+    const std::pair<int, TVariant> cases[] = {
+        {PropUsername, "scott"},
+        {PropAutoCommit, false},
+        {PropHttpEnabled, true},
+        {PropHttpAuthenticationType, 1},
+        {PropProxyPort, 3128},
+        {PropProxySocksVersion, 2},
+        {PropSSLEnabled, true},
+        {PropSSLIgnoreServerCertificateValidity, true},
+        {PropSSLIgnoreServerCertificateInsecurity, true},
+        {PropSSHPort, 22},
+        {PropSSHClientKeyPassword, "secret"},
+        {PropTimeKind, 1},
+    };
     for (auto& [code, value] : cases) {
         Session.SetProp(code, value);
         EXPECT_EQ(Session.GetProp(code), value) << code;
     }
     EXPECT_EQ(Session.SSHOptions.ClientKeyPassword, "secret");
-    Session.SetProp(16, true);
-    for (int code : {0, 16, 102}) EXPECT_THROW(Session.GetProp(code), EError);
+    Session.SetProp(PropConvertLineBreaks, true);
+    for (int code : {0, int(PropConvertLineBreaks), 102}) EXPECT_THROW(Session.GetProp(code), EError);
     try {
         Session.SetProp(102, 1);
         FAIL();

@@ -100,9 +100,9 @@ TEST_F(Origins, FieldsBelongToTheirTables) {
         {"SELECT e.id, d.id FROM emp e, dept d", "dept", "", "id_1=id;"},  // a part of a key is none
     };
     for (auto& [sql, table, keys, data] : cases) {
-        Rows.SetProp(87, "");
+        Rows.SetProp(TQVRecordSet::PropUpdatingTable, "");
         Open(sql);
-        Rows.SetProp(87, table);
+        Rows.SetProp(TQVRecordSet::PropUpdatingTable, table);
         EXPECT_EQ(Names(Rows.GetKeyFieldDescs()), keys) << sql;
         EXPECT_EQ(Names(Rows.GetDataFieldDescs()), data) << sql;
     }
@@ -110,26 +110,26 @@ TEST_F(Origins, FieldsBelongToTheirTables) {
 
 TEST_F(Origins, KeysAndTablesCanBeNamed) {
     Open("SELECT id, name, dept FROM emp");
-    Rows.SetProp(86, " dept ; name;");
+    Rows.SetProp(TQVRecordSet::PropKeyFields, " dept ; name;");
     EXPECT_EQ(Names(Rows.GetKeyFieldDescs()), "dept=dept;name=name;");
     EXPECT_EQ(Rows.SequenceKeyField()->Name, "dept");
-    Rows.SetProp(86, "missing");
+    Rows.SetProp(TQVRecordSet::PropKeyFields, "missing");
     EXPECT_THROW(Rows.GetKeyFieldDescs(), EError);
-    Rows.SetProp(86, "");
+    Rows.SetProp(TQVRecordSet::PropKeyFields, "");
     EXPECT_EQ(Rows.SequenceKeyField(), nullptr);
     static_cast<TQVFieldDesc&>(Rows.FieldByName("dept")).AutoIncrement = true;
     EXPECT_EQ(Names(Rows.GetKeyFieldDescs()), "dept=dept;");
     EXPECT_EQ(Names(Rows.GetDataFieldDescs()), "id=id;name=name;");
     EXPECT_EQ(Rows.GetDataFieldDescs(false, true).size(), 3u);
-    EXPECT_THROW(Rows.SetProp(87, "missing"), EError);
-    Rows.SetProp(87, "emp");
+    EXPECT_THROW(Rows.SetProp(TQVRecordSet::PropUpdatingTable, "missing"), EError);
+    Rows.SetProp(TQVRecordSet::PropUpdatingTable, "emp");
     EXPECT_EQ(Rows.GetUpdatingTableInfo()->TableName, "emp");
 
-    Rows.SetProp(87, "");
+    Rows.SetProp(TQVRecordSet::PropUpdatingTable, "");
     Open("SELECT 1");
     EXPECT_EQ(Rows.GetUpdatingTableInfo(), nullptr);
     EXPECT_TRUE(Rows.GetKeyFieldDescs().empty());
-    Rows.SetProp(87, "dept");
+    Rows.SetProp(TQVRecordSet::PropUpdatingTable, "dept");
     EXPECT_EQ(Rows.TablesInfo().size(), 1u);
     EXPECT_EQ(Rows.UpdatingTableIndex(), 0);
 }

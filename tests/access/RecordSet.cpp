@@ -48,7 +48,7 @@ struct RecordSet : testing::Test {
 }  // namespace
 
 TEST_F(RecordSet, FetchesBlocksAsTheReaderGetsThere) {
-    Rows.SetProp(11, 10);
+    Rows.SetProp(TQVRecordSet::PropFetchRows, 10);
     Rows.SetSQL("SELECT * FROM t ORDER BY id");
     const int cases[][3] = {
         {0, 1, 1}, {9, 1, 1}, {10, 1, 2}, {11, 1, 2}, {35, 1, 4}};  // rows, fetches at open and in all
@@ -71,7 +71,7 @@ TEST_F(RecordSet, FetchesBlocksAsTheReaderGetsThere) {
 TEST_F(RecordSet, FetchesAllAtOnceWhenAsked) {
     Fill(60);
     Rows.SetSQL("SELECT * FROM t ORDER BY id");
-    Rows.SetProp(12, true);
+    Rows.SetProp(TQVRecordSet::PropFetchAll, true);
     Rows.Open();
     EXPECT_EQ(Rows.GetRecordCount(), 60);
     EXPECT_EQ(Rows.FetchCount, 3);
@@ -81,14 +81,14 @@ TEST_F(RecordSet, FetchesAllAtOnceWhenAsked) {
 
 TEST_F(RecordSet, UniDirectionalKeepsOneBlock) {
     Fill(60);
-    Rows.SetProp(12, true);
-    Rows.SetProp(10, true);
-    Rows.SetProp(12, true);
-    EXPECT_FALSE(Rows.GetProp(12).AsBool());
+    Rows.SetProp(TQVRecordSet::PropFetchAll, true);
+    Rows.SetProp(TQVRecordSet::PropUniDirectional, true);
+    Rows.SetProp(TQVRecordSet::PropFetchAll, true);
+    EXPECT_FALSE(Rows.GetProp(TQVRecordSet::PropFetchAll).AsBool());
     Rows.SetSQL("SELECT * FROM t ORDER BY id");
     Rows.Open();
     EXPECT_EQ(Walk(), 60);
-    EXPECT_THROW(Rows.SetProp(17, "id"), EError);
+    EXPECT_THROW(Rows.SetProp(TQVRecordSet::PropIndexFieldNames, "id"), EError);
     Rows.Reopen();
     Rows.GetNextRecord();
     Rows.GetNextRecord();

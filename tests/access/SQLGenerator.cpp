@@ -23,7 +23,7 @@ struct Generator : testing::Test {
         Connection.Run("INSERT INTO emp VALUES (1, 'Ann', 7), (2, 'Bob', 7), (NULL, 'Cid', 8)");
         Connection.Run("INSERT INTO dept VALUES (7, 'Rome'), (8, 'Oslo')");
         Rows.SetConnection(&Connection);
-        Rows.SetProp(86, "id");
+        Rows.SetProp(TQVRecordSet::PropKeyFields, "id");
     }
     ~Generator() override { Free(); }
     void Free() {
@@ -102,14 +102,14 @@ TEST_F(Generator, ChangesReachTheirRow) {
     EXPECT_EQ(Ask("SELECT id FROM emp WHERE dept IS NULL"), "6 ; ");
 
     // A NULL that was written goes along, where changes are tracked.
-    Rows.SetProp(94, true);
+    Rows.SetProp(TQVRecordSet::PropTrackFieldChanges, true);
     Open("SELECT * FROM emp WHERE id < 3", 2);
     EXPECT_EQ(SQL.GenerateSQL(stInsert, true), "INSERT INTO emp\n  (id, \"last name\", dept)\nVALUES\n  (?, ?, ?)");
     Rows.InitRecord(*Changed);
     Set("id", 9);
     Set("dept", TVariant());
     EXPECT_EQ(SQL.GenerateSQL(stInsert, true), "INSERT INTO emp\n  (id, dept)\nVALUES\n  (?, ?)");
-    Rows.SetProp(94, false);
+    Rows.SetProp(TQVRecordSet::PropTrackFieldChanges, false);
 
     Open("SELECT * FROM emp", 3);
     EXPECT_EQ(Run(stDelete), 1);  // its key is NULL
@@ -128,7 +128,7 @@ TEST_F(Generator, RowsAreReadAnew) {
     EXPECT_EQ(Ask(SQL.GenerateEmptyResultSQL()), "");
 
     // Both tables have an id; the user's OR stays together.
-    Rows.SetProp(84, true);
+    Rows.SetProp(TQVRecordSet::PropRefreshAllTables, true);
     Open("SELECT e.id, town FROM emp e, dept d WHERE dept = d.id AND e.id = 1 OR dept = d.id -- more\nORDER BY 1 DESC");
     EXPECT_EQ(Ask(SQL.GenerateSQL(stRefresh), true), "2 Rome ; ");
     EXPECT_EQ(Ask(SQL.GenerateSQL(stRefreshQuick), true), "2 Rome ; ");
@@ -146,7 +146,7 @@ TEST_F(Generator, RowsAreReadAnew) {
 TEST_F(Generator, WhatCantBeWrittenIsRefused) {
     Open("SELECT 1 AS id");
     EXPECT_EQ(SQL.GenerateSQL(stDelete), "");
-    Rows.SetProp(86, "");
+    Rows.SetProp(TQVRecordSet::PropKeyFields, "");
     Open("SELECT count(*) FROM emp");
     EXPECT_EQ(SQL.GenerateSQL(stUpdate), "");
     EXPECT_THROW(SQL.GenerateSQL(stDelete), EError);  // would empty the table

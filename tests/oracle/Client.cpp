@@ -53,8 +53,8 @@ TEST_F(Client, ScrollsWithOneBlockInMemory) {
     Library.Connect(Connection);
     TOCIRecordSet rows;
     rows.SetConnection(&Connection);
-    rows.SetProp(11, 10);
-    rows.Command().SetProp(1013, true);
+    rows.SetProp(TQVRecordSet::PropFetchRows, 10);
+    rows.Command().SetProp(TOCICommand::PropScrollable, true);
     rows.SetSQL("select n from t");
     rows.Open();
     EXPECT_EQ(Library.ExecuteModes.back(), 8u);
@@ -152,8 +152,8 @@ struct DistributedTransaction : Client {
 
 TEST_F(DistributedTransaction, CommitsInTwoPhases) {
     EXPECT_THROW(Transaction.StartTransaction(), EError);  // no name
-    Transaction.SetProp(1030, "ours");
-    Transaction.SetProp(1028, 60);
+    Transaction.SetProp(TOCITransaction::PropName, "ours");
+    Transaction.SetProp(TOCITransaction::PropBranchTimeout, 60);
     Transaction.StartTransaction();
     EXPECT_THROW(Transaction.StartTransaction(), EError);
     Transaction.Commit();
@@ -232,7 +232,7 @@ TEST_F(Client, TakesSessionsFromPools) {
 }
 
 TEST_F(Client, FollowsTheSessionToAnotherServer) {
-    Connection.SetProp(1006, "YYYY");
+    Connection.SetProp(TOCIConnection::PropDateFormat, "YYYY");
     Library.Connect(Connection);
     const TCalls formats = {"execute ALTER SESSION SET NLS_DATE_FORMAT='YYYY'"};
     Library.Calls.clear();

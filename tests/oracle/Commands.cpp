@@ -169,7 +169,7 @@ TEST_F(Client, SessionsGoThroughLogonAreas) {
     EXPECT_THROW(Connection.GetLDA(), EError);  // no functions of release 7
     TOracleHomes::Instance().AddHome(
         std::make_shared<TOracleHome>("both", Library.Home->API(), 19300, std::make_shared<TOci7Table>()));
-    Connection.SetProp(1042, "both");
+    Connection.SetProp(TOCIConnection::PropHomeName, "both");
     Connection.Connect();
     TOCIConnection other;
     other.HomeName = "both";
@@ -242,8 +242,8 @@ TEST_F(DirectSession, AsksServersForWhatTheyHave) {
         Connection.ClientIdentifier.clear();
         Connection.Connect();
         Server.Calls.clear();
-        Connection.SetProp(1045, omFirstRows10);
-        Connection.SetProp(1044, "me");
+        Connection.SetProp(TOCIConnection::PropOptimizerMode, omFirstRows10);
+        Connection.SetProp(TOCIConnection::PropClientIdentifier, "me");
         const std::string current = Connection.GetCachedSchema();
         EXPECT_EQ(Server.Calls, calls);
         if (calls.size() == 1) {
@@ -293,10 +293,10 @@ TEST_F(DirectSession, CharactersHaveALength) {
     Connection.Connect();
     EXPECT_EQ(Connection.GetCharLength(), 4);  // UTF-8
     for (auto& [name, length] : std::map<std::string, int>{{"WE8ISO8859P1", 1}, {"AL32UTF8", 4}, {"unknown", 3}}) {
-        Connection.SetProp(1015, name);
+        Connection.SetProp(TOCIConnection::PropCharsetName, name);
         EXPECT_EQ(Connection.GetCharLength(), length) << name;
     }
-    Connection.SetProp(1009, 2);
+    Connection.SetProp(TOCIConnection::PropCharLength, 2);
     EXPECT_EQ(Connection.GetCharLength(), 2);
 }
 

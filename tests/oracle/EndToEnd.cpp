@@ -98,7 +98,7 @@ TEST_P(EveryWay, LateCallsAreBroken) {
         Connection.Connect();
         TOCICommand command;
         command.SetConnection(&Connection);
-        command.SetProp(92, 1);
+        command.SetProp(TOCICommand::PropCallTimeout, 1);
         command.SetSQL("begin dbms_lock.sleep(:seconds); end;");
         command.Params()[0].SetValue(30);
         auto start = std::chrono::steady_clock::now();
@@ -180,14 +180,14 @@ TEST_P(EveryWay, TextsThatTheServerMakesTakeOneExecution) {
 TEST_P(EveryWay, SessionAnswersQuestions) {
     EXPECT_EQ(Connection.GetCachedSchema(), "SCOTT");
     EXPECT_EQ(Connection.GetCachedSessionUser(), "SCOTT");
-    Connection.SetProp(1047, "\"Other\"");
+    Connection.SetProp(TOCIConnection::PropSchema, "\"Other\"");
     EXPECT_EQ(Connection.GetCachedSchema(), "Other");
-    Connection.SetProp(1047, "");
+    Connection.SetProp(TOCIConnection::PropSchema, "");
     EXPECT_EQ(Connection.GetCachedSchema(), "SCOTT");
-    Connection.SetProp(1044, "it's me");
+    Connection.SetProp(TOCIConnection::PropClientIdentifier, "it's me");
     EXPECT_EQ(Ask("select sys_context('userenv', 'client_identifier') from dual"), "it's me");
-    EXPECT_EQ(Connection.GetProp(1006).AsText(), "DD-MON-RR");
-    Connection.SetProp(1006, "YYYY");
+    EXPECT_EQ(Connection.GetProp(TOCIConnection::PropDateFormat).AsText(), "DD-MON-RR");
+    Connection.SetProp(TOCIConnection::PropDateFormat, "YYYY");
     EXPECT_EQ(Ask("select to_char(date '2024-02-29') from dual"), "2024");
     Run("create table k (a number, b number, c number, primary key (b, a))");
     EXPECT_EQ(Connection.GetKeyList("scott.k"), "B;A");
@@ -386,7 +386,7 @@ TEST_P(EveryWay, LobsStayOnTheServerWhenAskedTo) {
 TEST_P(EveryWay, LobsThatCantBeReadDontLookEmpty) {
     TOCIRecordSet rows;
     rows.SetConnection(&Connection);
-    rows.SetProp(1007, true);
+    rows.SetProp(TOCIRecordSet::PropDeferLobs, true);
     rows.SetSQL("select to_clob(rpad('x', 50000, 'x')) c from dual");
     rows.Open();
     rows.GetNextRecord();
@@ -401,8 +401,8 @@ TEST_P(EveryWay, AStoppedFetchKeepsItsRows) {
     for (bool unprepares : {false, true}) {
         TOCIRecordSet rows;
         rows.SetConnection(&Connection);
-        rows.SetProp(11, 10);
-        rows.SetProp(1003, unprepares);
+        rows.SetProp(TQVRecordSet::PropFetchRows, 10);
+        rows.SetProp(TOCIRecordSet::PropUnprepareAfterFetch, unprepares);
         rows.SetSQL("select level n from dual connect by level <= 100");
         rows.Prepare();
         rows.Open();
@@ -519,7 +519,7 @@ TEST_F(EndToEnd, LoadsManyRows) {
     loader.AddColumns(fields.FieldDescs());
     ASSERT_EQ(loader.Columns().size(), 9u);
     EXPECT_THROW(loader.Prepare(), EError);  // a direct connection has no direct path
-    loader.SetProp(1059, false);
+    loader.SetProp(TOCILoader::PropDirectPath, false);
     loader.Prepare();
     constexpr int32_t count = 100000;
     for (int32_t row = 1; row <= count; ++row) {

@@ -251,7 +251,7 @@ struct OldInterface : testing::Test {
     std::vector<TRow> Read(const std::string& sql) {
         TOCIRecordSet rows;
         rows.SetConnection(&Connection);
-        rows.SetProp(12, true);
+        rows.SetProp(TQVRecordSet::PropFetchAll, true);
         rows.SetSQL(sql);
         rows.Open();
         std::vector<TRow> result;
@@ -340,7 +340,7 @@ TEST_F(OldInterface, SendsArraysAndPieces) {
 TEST_F(OldInterface, SequencesAreReadAheadOfTheirRow) {
     TOCIRecordSet rows;
     rows.SetConnection(&Connection);
-    rows.SetProp(86, "N");
+    rows.SetProp(TQVRecordSet::PropKeyFields, "N");
     rows.SetSQL("select n, name from t");
     rows.Open();
     TRecordBuffer fresh(rows);

@@ -48,8 +48,8 @@ TEST(Origins, ComeFromTheDictionary) {
         for (auto& [sql, origins] : cases) {
             TOCIRecordSet rows;
             rows.SetConnection(&connection);
-            rows.SetProp(38, true);
-            rows.SetProp(39, 1);
+            rows.SetProp(TQVRecordSet::PropRequestDefaultValues, true);
+            rows.SetProp(TQVRecordSet::PropFieldOrigins, 1);
             rows.SetSQL(sql);
             rows.Open();
             EXPECT_EQ(OriginsOf(rows), origins) << sql;
@@ -98,7 +98,7 @@ TEST(Origins, OwnersBehindLinksAreFound) {
         const size_t calls = server.Calls.size();
         EXPECT_EQ(OriginsOf(rows), "A=T@FAR.A B=T@FAR.B ");  // the text alone can't tell more
         EXPECT_EQ(server.Calls.size(), calls);
-        rows.SetProp(39, 1);
+        rows.SetProp(TQVRecordSet::PropFieldOrigins, 1);
         EXPECT_EQ(OriginsOf(rows), "A=T@FAR.A B=\"it's\"@FAR.AWAY.B ");
     }
     connection.Disconnect();

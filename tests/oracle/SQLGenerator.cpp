@@ -47,7 +47,7 @@ struct OraGenerator : testing::Test {
         Connection.ExecuteInternalSQL("insert into t values (7, null, 'text', 'x')");
         Rows = std::make_unique<TOCIRecordSet>();
         Rows->SetConnection(&Connection);
-        Rows->SetProp(86, "ID");
+        Rows->SetProp(TQVRecordSet::PropKeyFields, "ID");
         Rows->SetSQL("select * from t");
         Rows->Open();
         SQL = std::make_unique<TCustomOraSQLGenerator>(*Rows);
@@ -139,7 +139,7 @@ TEST_F(OraGenerator, ValuesComeBackAsTheServerMadeThem) {
 
 TEST_F(OraGenerator, RowIdsAreKeys) {
     Rows->Close();
-    Rows->SetProp(86, "");
+    Rows->SetProp(TQVRecordSet::PropKeyFields, "");
     Rows->SetSQL("select t.*, rowid from t");
     Rows->Open();
     Rows->GetNextRecord();
@@ -163,7 +163,7 @@ TEST_F(OraGenerator, ServiceStatementsAreOracles) {
     Run(SQL->GenerateSQL(stDelete), {{"Old_ID", 7}});
     EXPECT_EQ(Ask(SQL->GenerateSelectValues("'x'")), "x");
     EXPECT_EQ(SQL->GenerateTableSQL("t", "id;b"), "SELECT T.*\r\nFROM T T\r\nORDER BY id,b\r\n");
-    Rows->SetProp(86, "RowId");
+    Rows->SetProp(TQVRecordSet::PropKeyFields, "RowId");
     EXPECT_EQ(SQL->GenerateTableSQL("t"), "SELECT T.RowId, T.*\r\nFROM T T\r\n");
     EXPECT_EQ(SQL->GenerateEmptyTableSQL("t; x"), "TRUNCATE TABLE \"T; X\"");
 }

@@ -26,9 +26,9 @@ struct Session : testing::Test {
     std::unique_ptr<TOCIRecordSet> Open(const std::string& sql, bool fetchAll = true) {
         auto rows = std::make_unique<TOCIRecordSet>();
         rows->SetConnection(&Connection);
-        rows->SetProp(15, false);
-        rows->SetProp(12, fetchAll);
-        rows->Command().SetProp(1019, false);
+        rows->SetProp(TQVRecordSet::PropInlineStrings, false);
+        rows->SetProp(TQVRecordSet::PropFetchAll, fetchAll);
+        rows->Command().SetProp(TOCICommand::PropRawAsText, false);
         rows->SetSQL(sql);
         rows->Prepare();
         rows->Open();
@@ -150,7 +150,7 @@ TEST_F(Session, RepeatedStatementSendsOnlyValues) {
 TEST_F(Session, WideTextsMayGoAsNational) {
     const std::pair<int, int> form(oci::HandleBind, oci::AttrCharsetForm);
     for (bool national : {false, true}) {
-        Connection.SetProp(1065, national);
+        Connection.SetProp(TOCIConnection::PropWideIsNational, national);
         TOCICommand command;
         command.SetConnection(&Connection);
         command.SetSQL("insert into t values (:a)");
@@ -177,10 +177,10 @@ TEST(OracleParams, ArraysBringTheirLengthAndTextsTheirLineBreaks) {
     param.SetArraySize(1);
     for (const uint16_t type : {fdtString, fdtWideString, fdtBytes}) {
         param.SetDataType(type);
-        connection.SetProp(16, true);
+        connection.SetProp(TQVConnection::PropConvertLineBreaks, true);
         param.SetValue("a\r\nb");
         EXPECT_EQ(TVariant(param.GetValue().AsBytes()).AsText(), "a\r\nb");
-        connection.SetProp(16, false);
+        connection.SetProp(TQVConnection::PropConvertLineBreaks, false);
         EXPECT_EQ(TVariant(param.GetValue().AsBytes()).AsText(), type == fdtBytes ? "a\r\nb" : "a\nb");
     }
 }
@@ -214,8 +214,8 @@ TEST_F(Session, LongTextsComeInPiecesFromALengthOn) {
                                          {{"abc", text, "\x01\x02", text}, TFakeRow(4), {"d", "", "r", "l"}}};
     TOCIRecordSet rows;
     rows.SetConnection(&Connection);
-    rows.SetProp(15, false);
-    rows.SetProp(1071, 1000);
+    rows.SetProp(TQVRecordSet::PropInlineStrings, false);
+    rows.SetProp(TOCIRecordSet::PropPieceLength, 1000);
     rows.Command().RawAsText = false;
     rows.SetSQL("select * from t");
     rows.Open();
@@ -269,7 +269,7 @@ TEST_F(Session, BlockReturnsValuesAndCursors) {
 
     TOCIRecordSet rows;
     rows.SetConnection(&Connection);
-    rows.SetProp(12, true);
+    rows.SetProp(TQVRecordSet::PropFetchAll, true);
     rows.SetSQL("begin open_it(:C); end;");
     rows.Command().Params()[0].SetDataType(fdtCursor);
     rows.Command().Params()[0].SetParamType(pdOutput);
@@ -418,8 +418,8 @@ TEST_F(Session, UnpreparedRowsMayLeaveTheirCommandPrepared) {
     Server.Queries["select n from t"] = Numbers(3);
     for (bool keep : {false, true}) {
         auto rows = Open("select n from t");
-        EXPECT_FALSE(rows->GetProp(1032).AsBool());
-        rows->SetProp(43, keep);
+        EXPECT_FALSE(rows->GetProp(TOCIRecordSet::PropHasObjects).AsBool());
+        rows->SetProp(TOCIRecordSet::PropKeepCommand, keep);
         rows->Close();
         rows->Unprepare();
         EXPECT_EQ(rows->Command().GetCursorState(), keep ? csPrepared : csInactive);

@@ -56,7 +56,7 @@ TEST_P(OraObjects, EditsAreKeptOrCancelled) {
         return value.Is<TBytes>() ? std::string(AsText(*value.Get<TBytes>())) : value.AsText();
     };
     for (bool later : {false, true}) {
-        rows.SetProp(1007, later);  // LOBs are read on the first look
+        rows.SetProp(TOCIRecordSet::PropDeferLobs, later);  // LOBs are read on the first look
         rows.Open();
         for (rows.GetNextRecord(); !rows.GetEof(); rows.GetNextRecord()) {
             const bool hasValues = read("ID") == "1";

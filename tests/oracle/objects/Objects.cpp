@@ -523,7 +523,7 @@ TEST_P(OraObjects, TypesAreDescribedOnceAndOutliveTheirSession) {
     TOCIRecordSet rows;
     rows.SetConnection(&Connection);
     rows.SetSQL("select v from many");
-    rows.SetProp(12, true);
+    rows.SetProp(TQVRecordSet::PropFetchAll, true);
     before = trips();
     rows.Open();
     EXPECT_LT(trips() - before, 45);
