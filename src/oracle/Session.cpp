@@ -27,6 +27,68 @@ bool IsNlsProp(int code, TNlsParam& param) {
     }
 }
 
+// The primary key's columns, else those of the first unique index.
+constexpr std::string_view KeyListBlock = R"(DECLARE
+  OLD_INDEX_OWNER VARCHAR2(128) := NULL;
+  OLD_INDEX_NAME VARCHAR2(128) := NULL;
+BEGIN
+  :KEY_LIST := NULL;
+  IF :TABLE_OWNER IS NULL THEN
+    :TABLE_OWNER := SYS_CONTEXT ('USERENV', 'CURRENT_SCHEMA');
+  END IF;
+  FOR cc IN (
+    SELECT
+      cc.COLUMN_NAME
+    FROM
+      ALL_CONSTRAINTS c, ALL_CONS_COLUMNS cc
+    WHERE
+      c.OWNER = :TABLE_OWNER AND
+      c.TABLE_NAME = :TABLE_NAME AND
+      c.CONSTRAINT_TYPE = 'P' AND
+      c.OWNER = cc.OWNER AND
+      c.CONSTRAINT_NAME = cc.CONSTRAINT_NAME
+    ORDER BY cc.POSITION
+  )
+  LOOP
+    IF :KEY_LIST IS NULL THEN
+      :KEY_LIST :=  cc.COLUMN_NAME;
+    ELSE
+      :KEY_LIST := :KEY_LIST || ';' || cc.COLUMN_NAME;
+    END IF;
+  END LOOP;
+  IF :KEY_LIST IS NOT NULL THEN
+    RETURN;
+  END IF;
+  FOR ic IN (
+    SELECT
+      ic.INDEX_OWNER,
+      ic.INDEX_NAME,
+      ic.COLUMN_NAME
+    FROM
+      ALL_INDEXES i, ALL_IND_COLUMNS ic
+    WHERE
+      i.TABLE_OWNER = :TABLE_OWNER AND
+      i.TABLE_NAME = :TABLE_NAME AND
+      i.UNIQUENESS = 'UNIQUE' AND
+      i.OWNER = ic.INDEX_OWNER AND
+      i.INDEX_NAME = ic.INDEX_NAME
+    ORDER BY DECODE(IC.INDEX_OWNER, :TABLE_OWNER, 1, 'PUBLIC', 2, 3),
+             IC.INDEX_OWNER, IC.TABLE_OWNER, IC.TABLE_NAME, IC.INDEX_NAME, IC.COLUMN_POSITION
+  )
+  LOOP
+    IF (OLD_INDEX_OWNER IS NULL) AND (OLD_INDEX_NAME IS NULL) THEN
+      :KEY_LIST := ic.COLUMN_NAME;
+    ELSE
+      IF (OLD_INDEX_OWNER != ic.INDEX_OWNER) OR (OLD_INDEX_NAME != ic.INDEX_NAME) THEN
+        EXIT;
+      END IF;
+      :KEY_LIST := :KEY_LIST || ';' || ic.COLUMN_NAME;
+    END IF;
+    OLD_INDEX_OWNER := ic.INDEX_OWNER;
+    OLD_INDEX_NAME := ic.INDEX_NAME;
+  END LOOP;
+END;)";
+
 }  // namespace
 
 // --- Properties ---
@@ -373,30 +435,10 @@ bool TOCIConnection::CheckIsValid() {
 }
 
 std::string TOCIConnection::GetKeyList(const std::string& tableName) {
-    static const std::string block =
-        "DECLARE  OLD_INDEX_OWNER VARCHAR2(128) := NULL;  OLD_INDEX_NAME VARCHAR2(128) := NULL;BEGIN  :KEY_LIST := "
-        "NULL;"
-        "  IF :TABLE_OWNER IS NULL THEN    :TABLE_OWNER := SYS_CONTEXT ('USERENV', 'CURRENT_SCHEMA');  END IF;"
-        "  FOR cc IN (    SELECT      cc.COLUMN_NAME    FROM      ALL_CONSTRAINTS c, ALL_CONS_COLUMNS cc"
-        "    WHERE      c.OWNER = :TABLE_OWNER AND      c.TABLE_NAME = :TABLE_NAME AND      c.CONSTRAINT_TYPE = 'P' AND"
-        "      c.OWNER = cc.OWNER AND      c.CONSTRAINT_NAME = cc.CONSTRAINT_NAME    ORDER BY cc.POSITION  )  LOOP"
-        "    IF :KEY_LIST IS NULL THEN      :KEY_LIST :=  cc.COLUMN_NAME;    ELSE"
-        "      :KEY_LIST := :KEY_LIST || ';' || cc.COLUMN_NAME;    END IF;  END LOOP;"
-        "  IF :KEY_LIST IS NOT NULL THEN    RETURN;  END IF;"
-        "  FOR ic IN (    SELECT       ic.INDEX_OWNER,      ic.INDEX_NAME,      ic.COLUMN_NAME    FROM"
-        "      ALL_INDEXES i, ALL_IND_COLUMNS ic    WHERE      i.TABLE_OWNER = :TABLE_OWNER AND"
-        "      i.TABLE_NAME = :TABLE_NAME AND      i.UNIQUENESS = 'UNIQUE' AND      i.OWNER = ic.INDEX_OWNER AND"
-        "      i.INDEX_NAME = ic.INDEX_NAME    ORDER BY DECODE(IC.INDEX_OWNER, :TABLE_OWNER, 1, 'PUBLIC', 2, 3),"
-        "             IC.INDEX_OWNER, IC.TABLE_OWNER, IC.TABLE_NAME, IC.INDEX_NAME, IC.COLUMN_POSITION  )  LOOP"
-        "    IF (OLD_INDEX_OWNER IS NULL) AND (OLD_INDEX_NAME IS NULL) THEN      :KEY_LIST := ic.COLUMN_NAME;    ELSE"
-        "      IF (OLD_INDEX_OWNER != ic.INDEX_OWNER) OR (OLD_INDEX_NAME != ic.INDEX_NAME) THEN        EXIT;      END "
-        "IF;"
-        "      :KEY_LIST := :KEY_LIST || ';' || ic.COLUMN_NAME;    END IF;    OLD_INDEX_OWNER := ic.INDEX_OWNER;"
-        "    OLD_INDEX_NAME := ic.INDEX_NAME;  END LOOP;END;";
     const TSQLInfo& info = TOCISQLInfo::Instance();
     TSQLObjectInfo table = info.SplitObjectName(tableName);
     TInternalCommand command = AcquireInternalCommand();
-    command->SetSQL(block);
+    command->SetSQL(KeyListBlock);
     auto set = [&](const char* name, TParamDirection direction, int32_t size, const std::string& value) -> TParamDesc& {
         TParamDesc& param = command->Params().ParamByName(name);
         param.SetDataType(fdtString);
