@@ -5,7 +5,7 @@
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
-#include "oracle/OraConverters.h"
+#include "oracle/DatabaseTypes.h"
 #include "oracle/OraSQLInfo.h"
 #include "oravalues/OraParser.h"
 
@@ -287,6 +287,70 @@ TVariant TOCICommand::GetProp(int code) {
         case PropLobPrefetchSize: return LobPrefetchSize;
         default: return TQVCommand::GetProp(code);
     }
+}
+
+// --- Field types ---
+
+uint16_t TOCICommand::GetDefaultFieldType(uint16_t dbType, int32_t length, int32_t scale, bool longStrings) const {
+    const TOCIConnection& connection = *oraConnection_;
+    const uint16_t text = connection.UseUnicode ? fdtWideString : fdtString;
+    const uint16_t memo = connection.UseUnicode ? fdtWideMemo : fdtMemo;
+    switch (dbType) {
+        case dbtChar:
+        case dbtVarchar2:
+        case dbtNChar:
+        case dbtNVarchar2: return !longStrings && length > 255 ? memo : text;
+        case dbtNumber: break;
+        case dbtFloat:
+        case dbtBinaryFloat:
+        case dbtBinaryDouble: return fdtFloat;
+        case dbtDate: return AllAsText ? text : uint16_t(fdtDateTime);
+        case dbtTimeStamp: return AllAsText || connection.TimeStampsAsText ? text : uint16_t(fdtTimeStamp);
+        case dbtTimeStampTZ: return AllAsText || connection.TimeStampsAsText ? text : uint16_t(fdtTimeStampTZ);
+        case dbtTimeStampLTZ: return AllAsText || connection.TimeStampsAsText ? text : uint16_t(fdtTimeStampLTZ);
+        case dbtIntervalYM: return AllAsText || connection.IntervalsAsText ? text : uint16_t(fdtIntervalYM);
+        case dbtIntervalDS: return AllAsText || connection.IntervalsAsText ? text : uint16_t(fdtIntervalDS);
+        case dbtBlob: return fdtOraBlob;
+        case dbtClob:
+        case dbtNClob: return connection.UseUnicode && connection.UnicodeLobs ? fdtWideOraClob : fdtOraClob;
+        case dbtBFile:
+        case dbtCFile:
+        case dbtObject:
+        case dbtReference:
+        case dbtXML:
+        case dbtAnyData:
+        case dbtLabel:
+        case dbtUndefined: return TOraConverterManager::GetSubDataType(dbType);
+        case dbtLong: return memo;
+        case dbtRaw: return AllAsText || RawAsText ? text : uint16_t(fdtVarBytes);
+        case dbtLongRaw: return fdtBlob;
+        case dbtRowId:
+        case dbtURowId: return text;
+        case dbtCursor: return fdtCursor;
+        case dbtBoolean: return fdtBoolean;
+        default: throw EError("Data type is not supported");
+    }
+
+    if (AllAsText || NumbersAsText) return text;
+    auto limit = [&](int32_t TNumberLimits::*member) {
+        return Limits.*member != -1 ? Limits.*member : connection.Limits.*member;
+    };
+    auto fits = [&](TNumberLimits::TPair TNumberLimits::*member) {
+        const auto& pair = (Limits.*member).Precision != -1 ? Limits.*member : connection.Limits.*member;
+        return scale >= 0 && length <= pair.Precision && scale <= pair.Scale;
+    };
+    const bool decimals = !OnlyIntegers;
+    if (scale == 0 && (OnlyIntegers || connection.EnableIntegers)) {
+        int32_t int64Digits = limit(&TNumberLimits::Int64);
+        if (int64Digits == 0 && connection.EnableInt64) int64Digits = 18;
+        if (length <= limit(&TNumberLimits::Int16)) return fdtInt16;
+        if (length <= limit(&TNumberLimits::Int32)) return fdtInt32;
+        if (length <= int64Digits) return fdtInt64;
+    }
+    if (decimals && (NumbersAsBCD || connection.NumbersAsBCD) && fits(&TNumberLimits::BCD)) return fdtBCD;
+    if (length <= limit(&TNumberLimits::Double)) return fdtFloat;
+    if (decimals && (NumbersAsFMTBCD || connection.NumbersAsFMTBCD) && fits(&TNumberLimits::FMTBCD)) return fdtFMTBCD;
+    return decimals && connection.EnableNumbers ? uint16_t(fdtNumber) : uint16_t(fdtFloat);
 }
 
 }  // namespace lumaris

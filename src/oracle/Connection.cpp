@@ -4,8 +4,8 @@
 #include <set>
 
 #include "base/Text.h"
+#include "oracle/DatabaseTypes.h"
 #include "oracle/ObjectValue.h"
-#include "oracle/OraConverters.h"
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
 

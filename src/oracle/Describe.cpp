@@ -5,8 +5,8 @@
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
+#include "oracle/DatabaseTypes.h"
 #include "oracle/ObjectValue.h"
-#include "oracle/OraConverters.h"
 #include "oracle/OraSQLInfo.h"
 #include "oracle/RecordSet.h"
 
@@ -18,110 +18,9 @@ constexpr int32_t InlineLength = 31;      // longer texts go to the string heap
 constexpr int32_t MaxTextLength = 65533;  // lengths in records have 16 bits
 constexpr int32_t Utf8CharSize = 4;
 
-uint16_t SubDataTypeOf(uint16_t dbType) {
-    switch (dbType) {
-        case dbtChar: return fdtFixedChar;
-        case dbtVarchar2: return fdtString;
-        case dbtNChar: return fdtFixedNChar;
-        case dbtNVarchar2: return fdtNString;
-        case dbtNumber: return fdtNumber;
-        case dbtInteger: return fdtInt32;
-        case dbtFloat: return fdtFloat;
-        case dbtBinaryFloat: return fdtBinaryFloat;
-        case dbtBinaryDouble: return fdtBinaryDouble;
-        case dbtDate: return fdtDateTime;
-        case dbtTimeStamp: return fdtTimeStamp;
-        case dbtTimeStampTZ: return fdtTimeStampTZ;
-        case dbtTimeStampLTZ: return fdtTimeStampLTZ;
-        case dbtIntervalYM: return fdtIntervalYM;
-        case dbtIntervalDS: return fdtIntervalDS;
-        case dbtBlob: return fdtOraBlob;
-        case dbtClob: return fdtOraClob;
-        case dbtNClob: return fdtNClob;
-        case dbtBFile: return fdtBFile;
-        case dbtCFile: return fdtCFile;
-        case dbtLong: return fdtMemo;
-        case dbtRaw: return fdtVarBytes;
-        case dbtLongRaw: return fdtBlob;
-        case dbtRowId: return fdtRowId;
-        case dbtURowId: return fdtURowId;
-        case dbtCursor: return fdtCursor;
-        case dbtObject: return fdtObject;
-        case dbtReference: return fdtReference;
-        case dbtXML: return fdtXML;
-        case dbtAnyData: return fdtAnyData;
-        case dbtLabel: return fdtLabel;
-        case dbtBoolean: return fdtBoolean;
-        case dbtUndefined: return fdtUndefined;
-        default: return 0;
-    }
-}
-
 bool IsNumberSubType(uint16_t type) { return type == fdtFloat || (type >= fdtNumber && type <= fdtBinaryDouble); }
 
 }  // namespace
-
-uint16_t TOCICommand::GetDefaultFieldType(uint16_t dbType, int32_t length, int32_t scale, bool longStrings) const {
-    const TOCIConnection& connection = *oraConnection_;
-    const uint16_t text = connection.UseUnicode ? fdtWideString : fdtString;
-    const uint16_t memo = connection.UseUnicode ? fdtWideMemo : fdtMemo;
-    switch (dbType) {
-        case dbtChar:
-        case dbtVarchar2:
-        case dbtNChar:
-        case dbtNVarchar2: return !longStrings && length > 255 ? memo : text;
-        case dbtNumber: break;
-        case dbtFloat:
-        case dbtBinaryFloat:
-        case dbtBinaryDouble: return fdtFloat;
-        case dbtDate: return AllAsText ? text : uint16_t(fdtDateTime);
-        case dbtTimeStamp: return AllAsText || connection.TimeStampsAsText ? text : uint16_t(fdtTimeStamp);
-        case dbtTimeStampTZ: return AllAsText || connection.TimeStampsAsText ? text : uint16_t(fdtTimeStampTZ);
-        case dbtTimeStampLTZ: return AllAsText || connection.TimeStampsAsText ? text : uint16_t(fdtTimeStampLTZ);
-        case dbtIntervalYM: return AllAsText || connection.IntervalsAsText ? text : uint16_t(fdtIntervalYM);
-        case dbtIntervalDS: return AllAsText || connection.IntervalsAsText ? text : uint16_t(fdtIntervalDS);
-        case dbtBlob: return fdtOraBlob;
-        case dbtClob:
-        case dbtNClob: return connection.UseUnicode && connection.UnicodeLobs ? fdtWideOraClob : fdtOraClob;
-        case dbtBFile:
-        case dbtCFile:
-        case dbtObject:
-        case dbtReference:
-        case dbtXML:
-        case dbtAnyData:
-        case dbtLabel:
-        case dbtUndefined: return SubDataTypeOf(dbType);
-        case dbtLong: return memo;
-        case dbtRaw: return AllAsText || RawAsText ? text : uint16_t(fdtVarBytes);
-        case dbtLongRaw: return fdtBlob;
-        case dbtRowId:
-        case dbtURowId: return text;
-        case dbtCursor: return fdtCursor;
-        case dbtBoolean: return fdtBoolean;
-        default: throw EError("Data type is not supported");
-    }
-
-    if (AllAsText || NumbersAsText) return text;
-    auto limit = [&](int32_t TNumberLimits::*member) {
-        return Limits.*member != -1 ? Limits.*member : connection.Limits.*member;
-    };
-    auto fits = [&](TNumberLimits::TPair TNumberLimits::*member) {
-        const auto& pair = (Limits.*member).Precision != -1 ? Limits.*member : connection.Limits.*member;
-        return scale >= 0 && length <= pair.Precision && scale <= pair.Scale;
-    };
-    const bool decimals = !OnlyIntegers;
-    if (scale == 0 && (OnlyIntegers || connection.EnableIntegers)) {
-        int32_t int64Digits = limit(&TNumberLimits::Int64);
-        if (int64Digits == 0 && connection.EnableInt64) int64Digits = 18;
-        if (length <= limit(&TNumberLimits::Int16)) return fdtInt16;
-        if (length <= limit(&TNumberLimits::Int32)) return fdtInt32;
-        if (length <= int64Digits) return fdtInt64;
-    }
-    if (decimals && (NumbersAsBCD || connection.NumbersAsBCD) && fits(&TNumberLimits::BCD)) return fdtBCD;
-    if (length <= limit(&TNumberLimits::Double)) return fdtFloat;
-    if (decimals && (NumbersAsFMTBCD || connection.NumbersAsFMTBCD) && fits(&TNumberLimits::FMTBCD)) return fdtFMTBCD;
-    return decimals && connection.EnableNumbers ? uint16_t(fdtNumber) : uint16_t(fdtFloat);
-}
 
 void TOCIRecordSet::InternalInitFieldDescs() {
     columns_.clear();
@@ -158,21 +57,22 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
     field.ActualFieldNo = int32_t(position);
 
     uint32_t type = get(oci::AttrDataType);
-    bool isNational = (type == 1 || type == 96 || type == 112) && get(oci::AttrCharsetForm) == 2;
+    bool isNational = (type == oci::TypeChar || type == oci::TypeFixedChar || type == oci::TypeClob) &&
+                      get(oci::AttrCharsetForm) == 2;
     bool countsCharacters = false;
     switch (type) {
-        case 1:
-        case 96:
+        case oci::TypeChar:
+        case oci::TypeFixedChar:
             field.DBLength = svcCtx.Home.Has(9000) ? int32_t(get(oci::AttrCharSize)) : 0;
             countsCharacters = field.DBLength > 0;
             if (!countsCharacters) field.DBLength = int32_t(get(oci::AttrDataSize));
             break;
-        case 2: {
+        case oci::TypeNumber: {
             field.DBLength = int16_t(get(oci::AttrPrecision));
             int32_t scale = int8_t(get(oci::AttrScale));
             if (scale == -127 && field.DBLength > 0) {  // FLOAT(n): n binary digits
                 field.DBLength = int32_t(std::ceil(field.DBLength * 0.30103));
-                type = 4;
+                type = oci::TypeFloat;
             } else if (field.DBLength == 0) {  // NUMBER
                 field.DBLength = 39;
                 if (scale <= 0) scale = 39;
@@ -180,12 +80,12 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
             field.DBScale = std::abs(scale);
             break;
         }
-        case 11: field.DBLength = 18; break;
-        case 187:
-        case 188:
-        case 232: field.DBScale = int32_t(get(oci::AttrFractionPrecision)); break;
-        case 189: field.DBLength = int32_t(get(oci::AttrPrecision)); break;
-        case 190:
+        case oci::TypeOldRowId: field.DBLength = 18; break;
+        case oci::TypeTimeStamp:
+        case oci::TypeTimeStampTZ:
+        case oci::TypeTimeStampLTZ: field.DBScale = int32_t(get(oci::AttrFractionPrecision)); break;
+        case oci::TypeIntervalYM: field.DBLength = int32_t(get(oci::AttrPrecision)); break;
+        case oci::TypeIntervalDS:
             field.DBLength = int32_t(get(oci::AttrPrecision));
             field.DBScale = int32_t(get(oci::AttrScale));
             break;
@@ -212,7 +112,7 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
 
 void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) const {
     const TOCICommand& command = Command();
-    uint16_t subType = SubDataTypeOf(field.DBType);
+    uint16_t subType = TOraConverterManager::GetSubDataType(field.DBType);
     if (field.DBType == dbtNumber && field.DBLength == 39 && field.DBScale == 39) subType = fdtNumberFloat;
     field.Fixed = field.DBType == dbtChar || field.DBType == dbtNChar;
 

@@ -24,12 +24,12 @@ namespace {
 // The codes that later descriptions use for the same types.
 uint32_t TodaysType(uint16_t type) {
     switch (type) {
-        case 121: return 108;
+        case 121: return oci::TypeObject;
         case 178:
-        case 179: return 12;
-        case 180: return 187;
-        case 181: return 188;
-        case 231: return 232;
+        case 179: return oci::TypeDate;
+        case oci::ServerTimeStamp: return oci::TypeTimeStamp;
+        case oci::ServerTimeStampTZ: return oci::TypeTimeStampTZ;
+        case oci::ServerTimeStampLTZ: return oci::TypeTimeStampLTZ;
         default: return type;
     }
 }

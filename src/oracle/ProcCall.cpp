@@ -20,6 +20,9 @@ constexpr uint16_t CannotDescribe = 8050;  // a server that has only a package f
     throw EOraError(ObjectNotFound, Format("Object %s does not exist", name));
 }
 
+// Types that arguments have beside those of oci::TExternalType.
+enum TArgumentType : uint32_t { ArgumentNestedTable = 122, ArgumentArray = 123, ArgumentRecord = 250 };
+
 // name[0].name[1].name[2]@link, the way the server is asked for them.
 struct TProcName {
     std::vector<std::string> Parts;
@@ -244,8 +247,8 @@ void TOCICommand::SetArgumentType(TOraParamDesc& param, uint32_t type, const TAr
         param.SetSubDataType(subType);
     };
     switch (type) {
-        case 1: set(wide ? fdtWideString : fdtString); break;
-        case 2: {
+        case oci::TypeChar: set(wide ? fdtWideString : fdtString); break;
+        case oci::TypeNumber: {
             int32_t precision = size.Precision, scale = size.Scale;
             uint16_t subType = fdtNumber;
             if (scale == -127 && precision) {
@@ -259,39 +262,46 @@ void TOCICommand::SetArgumentType(TOraParamDesc& param, uint32_t type, const TAr
             set(GetDefaultFieldType(dbtNumber, precision, scale, true), subType);
             break;
         }
-        case 3: set(fdtInt32, fdtInt32); break;
-        case 8: set(wide ? fdtWideMemo : fdtMemo); break;
-        case 11:
-        case 104:
+        case oci::TypeInteger: set(fdtInt32, fdtInt32); break;
+        case oci::TypeLong: set(wide ? fdtWideMemo : fdtMemo); break;
+        case oci::TypeOldRowId:
+        case oci::TypeRowId:
             set(wide ? fdtWideString : fdtString);
             param.SetSize(19);
             break;
-        case 12: set(fdtDateTime); break;
-        case 23: set(fdtVarBytes); break;
-        case 24: set(fdtBlob); break;
-        case 96: set(wide ? fdtFixedWideChar : fdtFixedChar); break;
-        case 100: set(fdtFloat, fdtBinaryFloat); break;
-        case 101: set(fdtFloat, fdtBinaryDouble); break;
-        case 102:
-        case 116: set(fdtCursor); break;
-        case 108: set(param.ObjectType ? param.ObjectType->DataType : uint16_t(fdtObject)); break;
-        case 110: set(fdtReference); break;
-        case 112: set(fdtOraClob); break;
-        case 113: set(fdtOraBlob); break;
-        case 114: set(fdtBFile); break;
-        case 115: set(fdtCFile); break;
-        case 122: set(fdtTable); break;
-        case 123: set(fdtArray); break;
-        case 187: set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStamp)); break;
-        case 188: set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStampTZ)); break;
-        case 232: set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStampLTZ)); break;
-        case 189: set(fdtIntervalYM); break;
-        case 190: set(fdtIntervalDS); break;
-        case 250: break;  // a record: the caller knows
-        case 252: set(fdtBoolean); break;
+        case oci::TypeDate: set(fdtDateTime); break;
+        case oci::TypeRaw: set(fdtVarBytes); break;
+        case oci::TypeLongRaw: set(fdtBlob); break;
+        case oci::TypeFixedChar: set(wide ? fdtFixedWideChar : fdtFixedChar); break;
+        case oci::TypeFloatColumn: set(fdtFloat, fdtBinaryFloat); break;
+        case oci::TypeDoubleColumn: set(fdtFloat, fdtBinaryDouble); break;
+        case oci::TypeCursorColumn:
+        case oci::TypeCursor: set(fdtCursor); break;
+        case oci::TypeObject: set(param.ObjectType ? param.ObjectType->DataType : uint16_t(fdtObject)); break;
+        case oci::TypeRef: set(fdtReference); break;
+        case oci::TypeClob: set(fdtOraClob); break;
+        case oci::TypeBlob: set(fdtOraBlob); break;
+        case oci::TypeBFile: set(fdtBFile); break;
+        case oci::TypeCFile: set(fdtCFile); break;
+        case ArgumentNestedTable: set(fdtTable); break;
+        case ArgumentArray: set(fdtArray); break;
+        case oci::TypeTimeStamp:
+            set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStamp));
+            break;
+        case oci::TypeTimeStampTZ:
+            set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStampTZ));
+            break;
+        case oci::TypeTimeStampLTZ:
+            set(oraConnection_->TimeStampsAsText ? uint16_t(fdtDateTime) : uint16_t(fdtTimeStampLTZ));
+            break;
+        case oci::TypeIntervalYM: set(fdtIntervalYM); break;
+        case oci::TypeIntervalDS: set(fdtIntervalDS); break;
+        case ArgumentRecord: break;  // the caller knows
+        case oci::TypeBoolean: set(fdtBoolean); break;
         default: throw EError(Format("Unsupported data type [%d]", type));
     }
-    if ((type == 1 || type == 23 || type == 96) && size.Data > 0) param.SetSize(size.Data);
+    if ((type == oci::TypeChar || type == oci::TypeRaw || type == oci::TypeFixedChar) && size.Data > 0)
+        param.SetSize(size.Data);
 }
 
 // begin

@@ -84,22 +84,4 @@ bool TOCIRecordSet::BookmarkValid(const TRecBookmark* bookmark) {
     return bookmark && bookmark->Order > 0 && bookmark->Order <= GetRecordCount();
 }
 
-// --- The command's part ---
-
-uint32_t TOCICommand::ScrollRows(uint32_t rows, TFetchOrientation orientation, int32_t offset) {
-    CheckActive();
-    int32_t status;
-    {
-        auto lock = svcCtx_->Lock();
-        TCallWatch watch(*oraConnection_, CallTimeout);
-        status = svcCtx_->API.OCIStmtFetch2(cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), rows, orientation, offset,
-                                            oci::ModeDefault);
-    }
-    if (status != oci::NoData) Check(status);
-    SetCursorState(csFetching);  // there is always a way back
-    return StmtAttr(oci::AttrRowsFetched);
-}
-
-uint32_t TOCICommand::GetCurrentRow() { return StmtAttr(oci::AttrCurrentPosition); }
-
 }  // namespace lumaris

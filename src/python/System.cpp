@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "oracle/Connection.h"
-#include "oracle/OraConverters.h"
+#include "oracle/DatabaseTypes.h"
 #include "oracle/objects/Object.h"
 #include "oranet/DirectApi.h"
 #include "python/PyRef.h"

@@ -4,10 +4,10 @@
 #include "FakeServer.h"
 #include "oracle/ClientText.h"
 #include "oracle/ConnectionString.h"
+#include "oracle/ValueConverters.h"
 #include "oracle/OraSQLInfo.h"
 #include "oracle/ParamTypes.h"
 #include "oracle/StatementText.h"
-#include "oracle/ValueConverters.h"
 
 namespace lumaris {
 namespace {

@@ -10,11 +10,9 @@ using namespace oci;
 
 namespace {
 
-enum : uint16_t { CodeNumber = 2, CodeVarchar = 9, CodeDate = 12, CodeFloat = 100, CodeDouble = 101, CodeNClob = 288 };
-
 bool StandsInPlace(uint16_t code) {
-    return code == CodeNumber || code == 3 || code == 4 || code == 7 || code == 22 || code == CodeDate ||
-           code == CodeFloat || code == CodeDouble;
+    return code == tcNumber || code == tcInteger || code == tcFloat || code == tcDecimal || code == tcDouble ||
+           code == tcDate || code == tcBinaryFloat || code == tcBinaryDouble;
 }
 
 }  // namespace
@@ -60,7 +58,7 @@ void TOraAnyData::Read() const {
     if (!code) return;
     // A client library wants a place for floats, and tells of a plain value whether it is NULL.
     const bool isClient = !IsDirect(*SvcCtx());
-    void* value = isClient && (code == CodeFloat || code == CodeDouble) ? buffer_ : nullptr;
+    void* value = isClient && (code == tcBinaryFloat || code == tcBinaryDouble) ? buffer_ : nullptr;
     Check(API().OCIAnyDataAccess(SvcCtx()->Handle(), Err(), instance, code, type, &indicator, &value, &size));
     if (!attribute_ || attribute_->TypeCode != code)
         attribute_ = Describe(code, int32_t(size), type ? TOraType::Get(SvcCtx(), type) : nullptr);
@@ -144,20 +142,20 @@ void TOraAnyData::SetPlain(uint16_t typeCode, uint16_t dataType, F&& write) {
 }
 
 void TOraAnyData::SetAsFloat(double value) {
-    SetPlain(CodeNumber, fdtFloat, [&](const TOraPlace& place) { place.SetFloat(value); });
+    SetPlain(tcNumber, fdtFloat, [&](const TOraPlace& place) { place.SetFloat(value); });
 }
 void TOraAnyData::SetAsInteger(int32_t value) {
-    SetPlain(CodeNumber, fdtInt32, [&](const TOraPlace& place) { place.SetInteger(value); });
+    SetPlain(tcNumber, fdtInt32, [&](const TOraPlace& place) { place.SetInteger(value); });
 }
 void TOraAnyData::SetAsLargeInt(int64_t value) {
-    SetPlain(CodeNumber, fdtInt64, [&](const TOraPlace& place) { place.SetInteger(value); });
+    SetPlain(tcNumber, fdtInt64, [&](const TOraPlace& place) { place.SetInteger(value); });
 }
 void TOraAnyData::SetAsString(std::string_view value) {
     const uint16_t type = SvcCtx() && SvcCtx()->Environment->Unicode ? fdtWideString : fdtString;
-    SetPlain(CodeVarchar, type, [&](const TOraPlace& place) { place.SetText(value); });
+    SetPlain(tcVarchar, type, [&](const TOraPlace& place) { place.SetText(value); });
 }
 void TOraAnyData::SetAsDateTime(TDateTime value) {
-    SetPlain(CodeDate, fdtDateTime, [&](const TOraPlace& place) { place.SetDateTime(value); });
+    SetPlain(tcDate, fdtDateTime, [&](const TOraPlace& place) { place.SetDateTime(value); });
 }
 void TOraAnyData::SetAsTimeStamp(const TOCIDateTime& value) {
     const bool hasZone = value.DescriptorType() == dtTimeStampTZ;
@@ -185,7 +183,7 @@ void TOraAnyData::PrepareValue(uint16_t dataType, std::string_view typeName) {
     CheckType();
     SetIsNull(true);
     if (IsLobType(dataType)) {
-        const uint16_t text = dataType == fdtNClob ? uint16_t(CodeNClob) : uint16_t(TypeClob);
+        const uint16_t text = dataType == fdtNClob ? uint16_t(tcNationalClob) : uint16_t(TypeClob);
         attribute_ = Describe(dataType == fdtOraBlob ? uint16_t(TypeBlob) : text);
     } else if (IsStructuredType(dataType) && !typeName.empty()) {
         auto value = NewOraObject(dataType, SvcCtx(), TOraType::Get(SvcCtx(), typeName));

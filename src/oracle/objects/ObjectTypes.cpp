@@ -151,17 +151,17 @@ private:
         bool isNational = false;
         TRef<TOraType> own;
         switch (code) {
-            case 1:
-            case 9:
-            case 96:
-            case 286:
-            case 287:
+            case tcString:
+            case tcVarchar:
+            case tcFixedString:
+            case tcNationalFixedString:
+            case tcNationalString:
                 if (auto characters = isRelease9_ ? int32_t(Get(param, AttrCharSize)) : 0) size = characters;
                 [[fallthrough]];
             case TypeClob:
-            case 288: isNational = isRelease9_ && Get(param, AttrCharsetForm) == 2; break;
-            case 2:
-            case 7:
+            case tcNationalClob: isNational = isRelease9_ && Get(param, AttrCharsetForm) == 2; break;
+            case tcNumber:
+            case tcDecimal:
                 precision = int32_t(Get(param, AttrPrecision));
                 scale = int8_t(Get(param, AttrScale));
                 break;
@@ -169,8 +169,8 @@ private:
             case tcObject:
             case tcReference:
             case tcCollection:
-            case 247:
-            case 248: own = TOraType::Get(svcCtx_, FullName(param, AttrSchemaName, AttrTypeName)); break;
+            case tcArray:
+            case tcTable: own = TOraType::Get(svcCtx_, FullName(param, AttrSchemaName, AttrTypeName)); break;
             default: break;
         }
         TOraType::SetAttributeType(svcCtx_, a, code, isNational, size, precision, scale, std::move(own));
@@ -265,53 +265,54 @@ void TOraType::SetAttributeType(const TSvcCtxRef& svcCtx, TOraAttribute& a, uint
         set(dataType, recordSize, 8);
     };
     switch (typeCode) {
-        case 1:
-        case 9:
-        case 96:
-        case 286:
-        case 287: {
+        case tcString:
+        case tcVarchar:
+        case tcFixedString:
+        case tcNationalFixedString:
+        case tcNationalString: {
             constexpr int32_t longest = 65534;
             a.Length = uint16_t(std::clamp(size, 0, longest));
-            a.Fixed = typeCode == 96 || typeCode == 286;
-            isNational |= typeCode == 286 || typeCode == 287;
+            a.Fixed = typeCode == tcFixedString || typeCode == tcNationalFixedString;
+            isNational |= typeCode == tcNationalFixedString || typeCode == tcNationalString;
             const uint16_t dataType = wide ? fdtWideString : fdtString;
             const uint16_t nationalType = wide ? fdtWideNString : fdtNString;
             return set(dataType, wide ? 2 * a.Length + 2 : a.Length + 1, 8, isNational ? nationalType : dataType);
         }
-        case 95:
+        case tcRaw:
             size *= 2;  // as text it is hexadecimal
             a.Length = uint16_t(size);
             return set(wide ? fdtWideString : fdtString, wide ? 2 * size + 2 : size + 1, 8, fdtVarBytes);
-        case 2:
-        case 3:
-        case 7:
+        case tcNumber:
+        case tcInteger:
+        case tcDecimal:
             a.Length = uint16_t(precision);
             a.Scale = uint16_t(std::abs(scale));
-            if (precision <= Int32Digits && scale == 0 && (precision > 0 || typeCode == 3)) return set(fdtInt32, 4, 22);
+            if (precision <= Int32Digits && scale == 0 && (precision > 0 || typeCode == tcInteger))
+                return set(fdtInt32, 4, 22);
             return set(fdtFloat, 8, 22);
-        case 4:
-        case 22: return set(fdtFloat, 8, 22);
-        case 12: return set(fdtDateTime, 8, 8);
-        case 100: return set(fdtFloat, 8, 4, fdtBinaryFloat);
-        case 101: return set(fdtFloat, 8, 8, fdtBinaryDouble);
-        case 112:
-        case 288:
+        case tcFloat:
+        case tcDouble: return set(fdtFloat, 8, 22);
+        case tcDate: return set(fdtDateTime, 8, 8);
+        case tcBinaryFloat: return set(fdtFloat, 8, 4, fdtBinaryFloat);
+        case tcBinaryDouble: return set(fdtFloat, 8, 8, fdtBinaryDouble);
+        case TypeClob:
+        case tcNationalClob:
             return set(svcCtx->UseUnicode ? fdtWideOraClob : fdtOraClob, 8, 8,
-                       isNational || typeCode == 288 ? uint16_t(fdtNClob) : uint16_t(fdtOraClob));
-        case 113: return set(fdtOraBlob, 8, 8);
-        case 114: return set(fdtBFile, 8, 8);
-        case 115: return set(fdtCFile, 8, 8);
-        case 187: return setRelease9(fdtTimeStamp, 13);
-        case 188: return setRelease9(fdtTimeStampTZ, 15);
-        case 232: return setRelease9(fdtTimeStampLTZ, 13);
-        case 189: return setRelease9(fdtIntervalYM, 5);
-        case 190: return setRelease9(fdtIntervalDS, 11);
+                       isNational || typeCode == tcNationalClob ? uint16_t(fdtNClob) : uint16_t(fdtOraClob));
+        case TypeBlob: return set(fdtOraBlob, 8, 8);
+        case TypeBFile: return set(fdtBFile, 8, 8);
+        case TypeCFile: return set(fdtCFile, 8, 8);
+        case TypeTimeStamp: return setRelease9(fdtTimeStamp, 13);
+        case TypeTimeStampTZ: return setRelease9(fdtTimeStampTZ, 15);
+        case TypeTimeStampLTZ: return setRelease9(fdtTimeStampLTZ, 13);
+        case TypeIntervalYM: return setRelease9(fdtIntervalYM, 5);
+        case TypeIntervalDS: return setRelease9(fdtIntervalDS, 11);
         case tcObject: return set(fdtObject, 8, 8);
         case tcReference: return set(fdtReference, 8, 8);
         case tcOpaque:
         case tcCollection:
-        case 247:
-        case 248:
+        case tcArray:
+        case tcTable:
             if (type) return set(type->DataType, 8, 8);
             [[fallthrough]];
         default: throw EAssertionFailed(std::string(UnknownDataType));

@@ -10,8 +10,16 @@
 
 namespace lumaris {
 
-// The codes by which the call interface tells types.
-enum TOraTypeCode : uint16_t { tcString = 1, tcOpaque = 58, tcObject = 108, tcReference = 110, tcCollection = 122 };
+// clang-format off
+// The codes by which the call interface tells the types of attributes. Those of LOBs, times and
+// intervals are the numbers of oci::TExternalType.
+enum TOraTypeCode : uint16_t {
+    tcString = 1, tcNumber = 2, tcInteger = 3, tcFloat = 4, tcDecimal = 7, tcVarchar = 9, tcDate = 12, tcDouble = 22,
+    tcOpaque = 58, tcRaw = 95, tcFixedString = 96, tcBinaryFloat = 100, tcBinaryDouble = 101, tcObject = 108,
+    tcReference = 110, tcCollection = 122, tcArray = 247, tcTable = 248,
+    tcNationalFixedString = 286, tcNationalString = 287, tcNationalClob = 288,
+};
+// clang-format on
 
 constexpr uint16_t DurationSession = 10;  // of instances
 

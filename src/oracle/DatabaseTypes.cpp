@@ -1,5 +1,8 @@
-#include "oracle/OraConverters.h"
+#include "oracle/DatabaseTypes.h"
 
+#include <algorithm>
+
+#include "oci/OciTypes.h"
 #include "oracle/ValueConverters.h"
 #include "typemap/MapRules.h"
 #include "typemap/TimesOfDay.h"
@@ -8,48 +11,49 @@ namespace lumaris {
 
 namespace {
 
-struct TTypeName {
+struct TDatabaseType {
     uint16_t DBType;
     const char* Name;
+    uint16_t SubDataType;
     bool LengthAllowed = false;
     bool ScaleAllowed = false;
 };
 
-constexpr TTypeName TypeNames[] = {
-    {dbtChar, "Char", true},
-    {dbtVarchar2, "Varchar2", true},
-    {dbtNChar, "NChar", true},
-    {dbtNVarchar2, "NVarchar2", true},
-    {dbtNumber, "Number", true, true},
-    {dbtInteger, "Integer"},
-    {dbtFloat, "Float"},
-    {dbtBinaryFloat, "BinaryFloat"},
-    {dbtBinaryDouble, "BinaryDouble"},
-    {dbtDate, "Date"},
-    {dbtTimeStamp, "TimeStamp"},
-    {dbtTimeStampTZ, "Time Stamp With Time Zone"},
-    {dbtTimeStampLTZ, "Time Stamp With Local Time Zone"},
-    {dbtIntervalYM, "IntervalYM"},
-    {dbtIntervalDS, "IntervalDS"},
-    {dbtBlob, "Blob"},
-    {dbtClob, "Clob"},
-    {dbtNClob, "NClob"},
-    {dbtBFile, "BFile"},
-    {dbtCFile, "CFile"},
-    {dbtLong, "Long"},
-    {dbtRaw, "Raw", true},
-    {dbtLongRaw, "LongRaw"},
-    {dbtRowId, "RowID"},
-    {dbtURowId, "URowID"},
-    {dbtCursor, "Cursor"},
-    {dbtObject, "Object"},
-    {dbtReference, "Reference"},
-    {dbtXML, "XML"},
-    {dbtAnyData, "AnyData"},
-    {dbtLabel, "Label"},
-    {dbtBoolean, "Boolean"},
-    {dbtUndefined, "Undefined"},
-    {dbtDecimal, "Decimal"},
+constexpr TDatabaseType DatabaseTypes[] = {
+    {dbtChar, "Char", fdtFixedChar, true},
+    {dbtVarchar2, "Varchar2", fdtString, true},
+    {dbtNChar, "NChar", fdtFixedNChar, true},
+    {dbtNVarchar2, "NVarchar2", fdtNString, true},
+    {dbtNumber, "Number", fdtNumber, true, true},
+    {dbtInteger, "Integer", fdtInt32},
+    {dbtFloat, "Float", fdtFloat},
+    {dbtBinaryFloat, "BinaryFloat", fdtBinaryFloat},
+    {dbtBinaryDouble, "BinaryDouble", fdtBinaryDouble},
+    {dbtDate, "Date", fdtDateTime},
+    {dbtTimeStamp, "TimeStamp", fdtTimeStamp},
+    {dbtTimeStampTZ, "Time Stamp With Time Zone", fdtTimeStampTZ},
+    {dbtTimeStampLTZ, "Time Stamp With Local Time Zone", fdtTimeStampLTZ},
+    {dbtIntervalYM, "IntervalYM", fdtIntervalYM},
+    {dbtIntervalDS, "IntervalDS", fdtIntervalDS},
+    {dbtBlob, "Blob", fdtOraBlob},
+    {dbtClob, "Clob", fdtOraClob},
+    {dbtNClob, "NClob", fdtNClob},
+    {dbtBFile, "BFile", fdtBFile},
+    {dbtCFile, "CFile", fdtCFile},
+    {dbtLong, "Long", fdtMemo},
+    {dbtRaw, "Raw", fdtVarBytes, true},
+    {dbtLongRaw, "LongRaw", fdtBlob},
+    {dbtRowId, "RowID", fdtRowId},
+    {dbtURowId, "URowID", fdtURowId},
+    {dbtCursor, "Cursor", fdtCursor},
+    {dbtObject, "Object", fdtObject},
+    {dbtReference, "Reference", fdtReference},
+    {dbtXML, "XML", fdtXML},
+    {dbtAnyData, "AnyData", fdtAnyData},
+    {dbtLabel, "Label", fdtLabel},
+    {dbtBoolean, "Boolean", fdtBoolean},
+    {dbtUndefined, "Undefined", fdtUndefined},
+    {dbtDecimal, "Decimal", 0},
 };
 
 // A column of one of DBTypes, asked for as one of DestTypes, is fetched as FetchType (0:
@@ -114,7 +118,7 @@ const TOraConverterManager& TOraConverterManager::Instance() {
 }
 
 TOraConverterManager::TOraConverterManager() {
-    for (const TTypeName& type : TypeNames) {
+    for (const TDatabaseType& type : DatabaseTypes) {
         TDBTypeInfos::Instance().AddTypeInfo(type.DBType, type.Name, type.LengthAllowed, type.ScaleAllowed);
     }
     for (const TFetchRule& rule : FetchRules) {
@@ -134,39 +138,44 @@ TOraConverterManager::TOraConverterManager() {
     for (const TOnDemandConverter& converter : ValueConverters()) AddOnDemandConverter(converter);
 }
 
+uint16_t TOraConverterManager::GetSubDataType(uint16_t dbType) {
+    const auto* type = std::ranges::find(DatabaseTypes, dbType, &TDatabaseType::DBType);
+    return type == std::end(DatabaseTypes) ? 0 : type->SubDataType;
+}
+
 uint16_t TOraConverterManager::GetDBType(uint16_t type, bool isNational) {
     switch (type) {
-        case 1:
-        case 97: return isNational ? dbtNVarchar2 : dbtVarchar2;
-        case 2: return dbtNumber;
-        case 3: return dbtInteger;
-        case 4: return dbtFloat;
-        case 7: return dbtDecimal;
-        case 8: return dbtLong;
-        case 11: return dbtRowId;
-        case 12: return dbtDate;
-        case 23: return dbtRaw;
-        case 24: return dbtLongRaw;
-        case 25: return dbtUndefined;
-        case 96: return isNational ? dbtNChar : dbtChar;
-        case 100: return dbtBinaryFloat;
-        case 101: return dbtBinaryDouble;
-        case 102:
-        case 116: return dbtCursor;
-        case 104: return dbtURowId;
-        case 106: return dbtLabel;
-        case 108: return dbtObject;
-        case 110: return dbtReference;
-        case 112: return isNational ? dbtNClob : dbtClob;
-        case 113: return dbtBlob;
-        case 114: return dbtBFile;
-        case 115: return dbtCFile;
-        case 187: return dbtTimeStamp;
-        case 188: return dbtTimeStampTZ;
-        case 189: return dbtIntervalYM;
-        case 190: return dbtIntervalDS;
-        case 232: return dbtTimeStampLTZ;
-        case 252: return dbtBoolean;
+        case oci::TypeChar:
+        case oci::TypeFixedString: return isNational ? dbtNVarchar2 : dbtVarchar2;
+        case oci::TypeNumber: return dbtNumber;
+        case oci::TypeInteger: return dbtInteger;
+        case oci::TypeFloat: return dbtFloat;
+        case 7: return dbtDecimal;  // packed
+        case oci::TypeLong: return dbtLong;
+        case oci::TypeOldRowId: return dbtRowId;
+        case oci::TypeDate: return dbtDate;
+        case oci::TypeRaw: return dbtRaw;
+        case oci::TypeLongRaw: return dbtLongRaw;
+        case oci::TypeUndefined: return dbtUndefined;
+        case oci::TypeFixedChar: return isNational ? dbtNChar : dbtChar;
+        case oci::TypeFloatColumn: return dbtBinaryFloat;
+        case oci::TypeDoubleColumn: return dbtBinaryDouble;
+        case oci::TypeCursorColumn:
+        case oci::TypeCursor: return dbtCursor;
+        case oci::TypeRowId: return dbtURowId;
+        case oci::TypeLabel: return dbtLabel;
+        case oci::TypeObject: return dbtObject;
+        case oci::TypeRef: return dbtReference;
+        case oci::TypeClob: return isNational ? dbtNClob : dbtClob;
+        case oci::TypeBlob: return dbtBlob;
+        case oci::TypeBFile: return dbtBFile;
+        case oci::TypeCFile: return dbtCFile;
+        case oci::TypeTimeStamp: return dbtTimeStamp;
+        case oci::TypeTimeStampTZ: return dbtTimeStampTZ;
+        case oci::TypeIntervalYM: return dbtIntervalYM;
+        case oci::TypeIntervalDS: return dbtIntervalDS;
+        case oci::TypeTimeStampLTZ: return dbtTimeStampLTZ;
+        case oci::TypeBoolean: return dbtBoolean;
         default: return 0;
     }
 }

@@ -15,6 +15,8 @@ public:
     // The database type of a column whose type the call interface gives as `type`; 0 for an
     // unknown one.
     static uint16_t GetDBType(uint16_t type, bool isNational);
+    // What the fields of such a column keep of it, whatever data type they have; 0 for nothing.
+    static uint16_t GetSubDataType(uint16_t dbType);
 
 private:
     TOraConverterManager();
