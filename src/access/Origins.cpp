@@ -139,19 +139,19 @@ void TQVRecordSet::FillFieldsInfo(std::vector<TQVColumnInfo>& columns, bool serv
 
 // What callers ask
 
-const std::vector<TQVTableInfo>& TQVRecordSet::TablesInfo() const {
-    const_cast<TQVRecordSet*>(this)->FillExtFieldsInfo();
+const std::vector<TQVTableInfo>& TQVRecordSet::TablesInfo() {
+    FillExtFieldsInfo();
     return origins_.Tables;
 }
 
-int32_t TQVRecordSet::UpdatingTableIndex() const { return TablesInfo().empty() ? -1 : origins_.UpdatingTable; }
+int32_t TQVRecordSet::UpdatingTableIndex() { return TablesInfo().empty() ? -1 : origins_.UpdatingTable; }
 
-const TQVTableInfo* TQVRecordSet::GetUpdatingTableInfo() const {
+const TQVTableInfo* TQVRecordSet::GetUpdatingTableInfo() {
     const int32_t index = UpdatingTableIndex();
     return index < 0 ? nullptr : &origins_.Tables[size_t(index)];
 }
 
-TQVFieldDesc* TQVRecordSet::IdentityField() const {
+TQVFieldDesc* TQVRecordSet::IdentityField() {
     const int32_t table = UpdatingTableIndex();
     for (const auto& each : FieldDescs()) {
         auto field = static_cast<TQVFieldDesc*>(each.get());

@@ -115,10 +115,10 @@ public:
     std::function<std::string(const std::string& table, const std::string& index)> OnGetDBKeyList;
 
     void FillExtFieldsInfo();  // EError when UpdatingTable is no table of the query
-    const std::vector<TQVTableInfo>& TablesInfo() const;
+    const std::vector<TQVTableInfo>& TablesInfo();
     // The table that UpdatingTable names, or the first one; null (-1) when there is none.
-    const TQVTableInfo* GetUpdatingTableInfo() const;
-    int32_t UpdatingTableIndex() const;
+    const TQVTableInfo* GetUpdatingTableInfo();
+    int32_t UpdatingTableIndex();
 
     // What tells the rows of the updating table apart: KeyFields, or the identity column,
     // or the key that OnGetDBKeyList knows.
@@ -126,7 +126,7 @@ public:
     // The fields of the updating table that can be written; with `allFields` of every table,
     // with `withReadOnly` also those that can't be written.
     TFields GetDataFieldDescs(bool allFields = false, bool withReadOnly = false);
-    virtual TQVFieldDesc* IdentityField() const;
+    virtual TQVFieldDesc* IdentityField();
     TQVFieldDesc* SequenceKeyField();  // the first of KeyFields, or null
 
 protected:

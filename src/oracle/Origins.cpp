@@ -152,7 +152,7 @@ private:
 
 }  // namespace
 
-TQVFieldDesc* TOCIRecordSet::IdentityField() const {
+TQVFieldDesc* TOCIRecordSet::IdentityField() {
     const int32_t table = UpdatingTableIndex();
     for (const auto& each : FieldDescs()) {
         auto field = static_cast<TQVFieldDesc*>(each.get());

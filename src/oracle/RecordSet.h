@@ -82,7 +82,7 @@ public:
                                   int32_t valueLength, const TValueKind& kind, TCompareOptions options) override;
 
     // The ROWID of the updating table, when the query has it.
-    TQVFieldDesc* IdentityField() const override;
+    TQVFieldDesc* IdentityField() override;
 
     // Of scrollable queries: fetch what is missing.
     void SetToBegin() override;
