@@ -52,13 +52,13 @@ void TOraArray::Clear() {
 
 int32_t TOraArray::GetMaxSize() const { return API().OCICollMax(Env(), Collection()); }
 
-uint16_t TOraArray::ItemType() const {
-    const_cast<TOraArray*>(this)->CheckType();
+uint16_t TOraArray::ItemType() {
+    CheckType();
     return OraType()->Attribute(0).DataType;
 }
 
-uint16_t TOraArray::ItemSubType() const {
-    const_cast<TOraArray*>(this)->CheckType();
+uint16_t TOraArray::ItemSubType() {
+    CheckType();
     return OraType()->Attribute(0).SubDataType;
 }
 

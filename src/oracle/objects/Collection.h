@@ -18,8 +18,8 @@ public:
     virtual int32_t GetSize() const;
     void SetSize(int32_t size);  // elements go and come at the end
     int32_t GetMaxSize() const;  // client libraries only
-    uint16_t ItemType() const;   // an internal data type
-    uint16_t ItemSubType() const;
+    uint16_t ItemType();         // an internal data type
+    uint16_t ItemSubType();
     int32_t AppendItem();  // NULL; returns its index
     void Clear();
 

@@ -48,7 +48,7 @@ void** TOraRef::GetIndicatorPtr() {
     return IsDirect(*SvcCtx()) ? TOraObject::GetIndicatorPtr() : &none;
 }
 
-void TOraRef::Pin() {
+void TOraRef::Pin() const {
     if (target_) throw EAssertionFailed("The object is fetched already");
     if (GetIsNull()) throw EError("OCIRef is not assigned");
     constexpr int32_t latest = 3, noLock = 1;
@@ -62,9 +62,8 @@ void TOraRef::Pin() {
 }
 
 TOraPlace TOraRef::AttributesPlace(TAccess) const {
-    auto* self = const_cast<TOraRef*>(this);
-    if (!target_ && !GetIsNull()) self->Pin();
-    return TOraPlace::OfInstance(*SvcCtx(), &self->target_);
+    if (!target_ && !GetIsNull()) Pin();
+    return TOraPlace::OfInstance(*SvcCtx(), &target_);
 }
 
 void TOraRef::Assign(TOraObject& source) {

@@ -14,7 +14,7 @@ public:
     void* GetOCIRef() const { return GetInstance(); }
     void SetOCIRef(void* ref);  // owned by somebody else
     // Fetches the object. Raises "OCIRef is not assigned" for a NULL; a failure makes it NULL.
-    void Pin();
+    void Pin() const;
     bool IsPinned() const { return target_; }
     std::string GetAsHex() const;  // client libraries only; "" for NULL
 
@@ -38,8 +38,9 @@ protected:
 private:
     void Unpin();
 
-    void* target_ = nullptr;  // belongs to the REF, or to a client's cache
-    bool isInvalid_ = false;
+    // Fetched when somebody looks at an attribute. It belongs to the REF, or to a client's cache.
+    mutable void* target_ = nullptr;
+    mutable bool isInvalid_ = false;
 };
 
 }  // namespace lumaris
