@@ -45,8 +45,9 @@ public:
     // Of normalized names; letter case counts only where the server minds it.
     bool IsSameName(std::string_view name1, std::string_view name2) const;
 
-    // Names between commas or semicolons, with `normalize` in the server's letter case and
-    // without quotes; and back, with `quote` as NormalizeName gives them.
+    // For lists of keys and columns: names between commas or semicolons, with `normalize` in
+    // the server's letter case and without quotes; and back, with `quote` as NormalizeName
+    // gives them.
     std::vector<std::string> NamesToList(std::string_view text, bool normalize) const;
     std::string NamesFromList(const std::vector<std::string>& names, bool quote, std::string_view separator) const;
 

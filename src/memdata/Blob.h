@@ -103,7 +103,7 @@ public:
     void SetAsBytes(TByteView bytes);
     void Assign(TBlob& source);  // form and contents
 
-    void AddCR();     // every line feed without a carriage return gets one
+    void AddCR();     // for texts that leave as files: every line feed without a carriage return gets one
     void RemoveCR();  // and back
 
     void LoadFromStream(std::istream& stream);  // from its start, if it can go there

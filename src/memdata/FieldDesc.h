@@ -106,7 +106,7 @@ public:
     // name or any field with that ActualName; else nullptr.
     TFieldDesc* FindField(std::string_view name) const;
     TFieldDesc& FieldByName(std::string_view name) const;  // EError "Field %s not found"
-    TFieldDesc* FindFieldByActualFieldNo(int32_t number) const;
+    TFieldDesc* FindFieldByActualFieldNo(int32_t number) const;  // by the column's place in the query
 
     // Renames top-level fields so that no two names are equal without regard to case:
     // the first keeps its name, later ones get "_1", "_2"...

@@ -1,5 +1,5 @@
-// Vector values: numbers of one kind, stored one after the other or, in sparse vectors,
-// with their indexes.
+// Vector values, for drivers whose servers have such columns: numbers of one kind, stored one
+// after the other or, in sparse vectors, with their indexes.
 #pragma once
 
 #include <string>

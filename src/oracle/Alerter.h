@@ -50,7 +50,7 @@ public:
     // A pipe's message is packed item by item, then sent.
     void PackMessage(const TVariant& value);
     void SendPipeMessage(const std::string& name = {});  // "": the first event name
-    void PurgePipe();
+    void PurgePipe();                                    // drops the messages that nobody has read
 
 private:
     const std::string& FirstName() const;

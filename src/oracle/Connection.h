@@ -191,7 +191,7 @@ public:
     using TErrorHook = std::function<void(const EQVError& error, bool& fail)>;
     void ProcessError(const TOCISvcCtx& svcCtx, int32_t status, const TErrorHook& first = {});
     std::function<void(const EOraError&)> OnInfoMessage;
-    int LastError() const { return lastError_; }
+    int LastError() const { return lastError_; }  // its code, for hooks and callers that catch EError
 
 private:
     friend class TCallWatch;

@@ -53,12 +53,14 @@ public:
     void AddFetchConverter(uint16_t dbType, uint16_t dataType) { AddFetchConverter({dbType, {}, dataType, dataType}); }
     void AddFetchConverter(const TFetchConverter& converter);
     void AddOnDemandConverter(const TOnDemandConverter& converter);
+    // For drivers that convert such a pair in their own way.
     void RemoveOnDemandConverter(uint16_t sourceType, uint16_t destType);
 
     // The first one added whose bounds admit the column wins; null when there is none.
     const TFetchConverter* FindFetchConverter(uint16_t dbType, int32_t length, int32_t scale, uint16_t destType) const;
     const TOnDemandConverter* FindOnDemandConverter(uint16_t sourceType, uint16_t destType) const;
 
+    // For drivers whose types are like others.
     // Gives newType every converter that type has now, in both roles.
     void CloneOnDemandConverters(uint16_t type, uint16_t newType);
     // Copies the converter of one pair, if there is one, under another source or destination.

@@ -1,4 +1,7 @@
 // Values of Oracle's object types.
+//
+// The module shows them by way of fields and variants. The functions for each kind of value, here
+// and in Collection.h, AnyData.h and Xml.h, are for programs that work with the classes themselves.
 #pragma once
 
 #include <span>
