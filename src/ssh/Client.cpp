@@ -30,12 +30,18 @@ void THxSSHClient::Connect(const TDeadline& deadline, THxCancellationToken* toke
     if (GetConnected()) return;
     Disconnect();
     acceptedKey_ = nullptr;
+    const int limit = deadline.Left();
     try {
         DoConnect(deadline, token);
-    } catch (const EHxError& error) {
-        // While somebody looked at the new key the server may have lost its patience.
-        if (!acceptedKey_ || error.ErrorCode() == heAuthenticationFailed || deadline.Passed()) throw;
-        DoConnect(deadline, token);
+    } catch (const EError& error) {
+        // While somebody looked at the new key, the server may have lost its patience, or the
+        // time may have run out.
+        const auto* refusal = dynamic_cast<const EHxError*>(&error);
+        if (!acceptedKey_ || (refusal && refusal->ErrorCode() == heAuthenticationFailed)) throw;
+        if (token && token->IsCancellationRequested()) throw;
+        const int64_t left = std::min<int64_t>(limit, deadline.Left() + thinkingTime_);
+        if (!deadline.Never() && left < 1000) throw;
+        DoConnect(deadline.Never() ? deadline : TDeadline::After(left), token);
     }
 }
 
@@ -66,7 +72,9 @@ void THxSSHClient::DoConnect(const TDeadline& deadline, THxCancellationToken* to
     if (acceptedKey_) parameters.HostKey = acceptedKey_;
     if (auto validate = parameters.OnServerKeyValidate) {
         parameters.OnServerKeyValidate = [this, validate](const TKeyRef& key) {
+            const uint64_t start = GetTickCount();
             if (!validate(key)) return false;
+            thinkingTime_ = int64_t(GetTickCount() - start);
             acceptedKey_ = key;
             return true;
         };

@@ -37,7 +37,8 @@ public:
     void SetSettings(THxSSHClientSettings settings);
     const THxSSHClientSettings& Settings() const { return settings_; }
 
-    // Does nothing while connected. A cancelled token ends it.
+    // Does nothing while connected. A cancelled token ends it. The time in which
+    // OnServerKeyValidate accepts a key doesn't count.
     void Connect() { Connect(TDeadline::After(settings_.Timeout > 0 ? settings_.Timeout * int64_t(1000) : -1)); }
     void Connect(const TDeadline& deadline, THxCancellationToken* token = nullptr);
     void Disconnect();
@@ -57,8 +58,9 @@ private:
     THxSSHClientSettings settings_;
     mutable std::recursive_mutex lock_;
     std::shared_ptr<TSsh2Connection> connection_;
-    TListRWFlows flows_;   // of what the server forwards
-    TKeyRef acceptedKey_;  // by OnServerKeyValidate, in this attempt
+    TListRWFlows flows_;        // of what the server forwards
+    TKeyRef acceptedKey_;       // by OnServerKeyValidate, in this attempt
+    int64_t thinkingTime_ = 0;  // milliseconds that this took
     std::string authMethods_;
 };
 

@@ -1,5 +1,7 @@
 #include "ssh/ReceiveBuffer.h"
 
+#include <utility>
+
 namespace lumaris {
 
 void TReceiveBuffer::Write(TByteView bytes) {
@@ -28,10 +30,32 @@ void TReceiveBuffer::Close() {
     Notify();
 }
 
+bool TReceiveBuffer::MayCall() const { return caller_ == std::thread::id() || caller_ == std::this_thread::get_id(); }
+
 void TReceiveBuffer::Notify() {
+    std::unique_lock guard(lock_);
     changed_.notify_all();
-    std::lock_guard guard(handlerLock_);
-    if (auto handler = onDataReceived_) handler();
+    // A handler that ends the connection waits for the receiving thread, which can't wait for
+    // the handler then: it leaves the last call to the other thread.
+    changed_.wait(guard, [this] { return MayCall() || closed_; });
+    if (!MayCall()) {
+        callAgain_ = true;
+        return;
+    }
+    const std::thread::id before = std::exchange(caller_, std::this_thread::get_id());
+    do {
+        callAgain_ = false;
+        auto handler = onDataReceived_;
+        guard.unlock();
+        try {
+            if (handler) handler();
+        } catch (...) {
+            // The connection has other channels, too.
+        }
+        guard.lock();
+    } while (callAgain_);
+    caller_ = before;
+    changed_.notify_all();
 }
 
 size_t TReceiveBuffer::Take(uint8_t* target, size_t count) {
@@ -88,8 +112,12 @@ THxErrorCode TReceiveBuffer::WaitForData(size_t count, int64_t milliseconds) con
 }
 
 void TReceiveBuffer::SetOnDataReceived(std::function<void()> handler) {
-    std::lock_guard guard(handlerLock_);
+    std::unique_lock guard(lock_);
+    changed_.wait(guard, [this] { return MayCall(); });
     onDataReceived_ = std::move(handler);
+    const bool late = onDataReceived_ && (Length() > 0 || closed_);
+    guard.unlock();
+    if (late) Notify();
 }
 
 }  // namespace lumaris

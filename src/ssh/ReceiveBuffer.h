@@ -4,6 +4,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <thread>
 
 #include "base/Bytes.h"
 #include "base/HxErrors.h"
@@ -34,8 +35,9 @@ public:
     // heConnectionTimeout after the milliseconds (-1: no limit).
     THxErrorCode WaitForData(size_t count, int64_t milliseconds) const;
 
-    // Called on the writer's thread after each write and each Close, and never again once it
-    // is replaced.
+    // Called on the writer's thread after each write and each Close, and at once for what has
+    // come before; never by two threads at a time, and never again once it is replaced. What it
+    // raises is lost.
     void SetOnDataReceived(std::function<void()> handler);
 
 private:
@@ -43,6 +45,7 @@ private:
         return blocks_.empty() ? 0 : (blocks_.size() - 1) * blockSize_ + writeOffset_ - readOffset_;
     }
     void Notify();
+    bool MayCall() const;
     size_t Take(uint8_t* target, size_t count);
 
     const size_t blockSize_;
@@ -54,8 +57,9 @@ private:
     size_t writeOffset_ = 0;            // in the last one
     bool closed_ = false;
 
-    std::recursive_mutex handlerLock_;
     std::function<void()> onDataReceived_;
+    std::thread::id caller_;  // the thread that is in there
+    bool callAgain_ = false;
 };
 
 }  // namespace lumaris

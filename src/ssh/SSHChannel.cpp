@@ -9,6 +9,7 @@ namespace lumaris {
 
 void THxSSHCustomChannel::Connect() {
     if (GetConnected()) return;
+    Disconnect();
     if (OnConnect) OnConnect();
     client_.Connect();
     DoConnect();
@@ -21,7 +22,6 @@ void THxSSHCustomChannel::OpenChannel(std::shared_ptr<TSsh2Channel> channel) {
     channel_ = std::move(channel);
     tellsEnd_ = true;
     channel_->Buffer().SetOnDataReceived([this] { Arrived(); });
-    if (InCount() > 0 || channel_->IsClosed()) Arrived();
 }
 
 void THxSSHCustomChannel::CloseChannel() {
@@ -76,7 +76,7 @@ size_t THxSSHCustomChannel::ReadNoWait(std::span<uint8_t> buffer) {
 std::string THxSSHCustomChannel::ReadString() {
     CheckTransfer();
     std::string text(InCount(), 0);
-    if (!text.empty()) channel_->Read({reinterpret_cast<uint8_t*>(text.data()), text.size()});
+    if (!text.empty()) text.resize(channel_->Read({reinterpret_cast<uint8_t*>(text.data()), text.size()}));
     return text;
 }
 
@@ -118,26 +118,29 @@ void THxSSHChannel::DoConnect() {
     if (settings_.Direct)
         return OpenChannel(client_.Connection()->OpenDirectTcpip(settings_.DestHost, settings_.DestPort));
     if (!settings_.Remote) return StartListener();
-    remotePort_ = client_.Connection()->RequestRemoteForwarding(ServerAddress(), settings_.SourcePort,
-                                                                settings_.DestHost, settings_.DestPort,
-                                                                GetTimeout() > 0 ? GetTimeout() * int64_t(1000) : -1);
+    auto connection = client_.Connection();
+    remotePort_ =
+        connection->RequestRemoteForwarding(ServerAddress(), settings_.SourcePort, settings_.DestHost,
+                                            settings_.DestPort, GetTimeout() > 0 ? GetTimeout() * int64_t(1000) : -1);
     if (remotePort_ == 0) throw EHxError(heCannotListenPF);
+    forwarder_ = std::move(connection);
 }
 
 bool THxSSHChannel::GetConnected() const {
     if (settings_.Direct) return THxSSHCustomChannel::GetConnected();
-    return client_.GetConnected() && (settings_.Remote ? remotePort_ != 0 : listener_ && !listener_->Stopped());
+    if (settings_.Remote) return forwarder_ && !forwarder_->IsClosed();
+    return client_.GetConnected() && listener_ && !listener_->Stopped();
 }
 
 int THxSSHChannel::GetListenPort() const {
-    if (remotePort_ != 0) return remotePort_;
+    if (settings_.Remote) return GetConnected() ? remotePort_ : -1;
     return listener_ && !listener_->Stopped() ? listener_->Listener().GetLocalPort() : -1;
 }
 
 void THxSSHChannel::Disconnect() {
     CloseChannel();
-    if (int port = remotePort_.exchange(0); port != 0) {
-        if (client_.GetConnected()) client_.Connection()->CancelRemoteForwarding(ServerAddress(), port);
+    if (auto forwarder = std::exchange(forwarder_, nullptr)) {
+        if (!forwarder->IsClosed()) forwarder->CancelRemoteForwarding(ServerAddress(), remotePort_);
         if (OnDisconnect) OnDisconnect();
     }
     if (!listener_) return;
@@ -147,7 +150,6 @@ void THxSSHChannel::Disconnect() {
 }
 
 void THxSSHChannel::StartListener() {
-    Disconnect();
     THxTCPServerThread::TEvents events;
     events.OnAccept = [this](std::unique_ptr<TQVVioTcp> socket) { Accept(std::move(socket)); };
     events.OnCheckStop = [this] { return !client_.GetConnected(); };
@@ -184,7 +186,7 @@ void THxSSHChannel::Accept(std::shared_ptr<TQVVioTcp> socket) {
         auto channel = connection->OpenDirectTcpip(request.Host, request.Port);
         flow.SetChannel(channel);
         channel->WaitOpened(TDeadline::After(GetTimeout() > 0 ? GetTimeout() * int64_t(1000) : -1));
-        if (settings_.Dynamic) SendSocksReply(*socket, request, settings_.IPVersion);
+        if (settings_.Dynamic) SendSocksReply(*socket, request);
     };
     flows_.AddFlow(open, OnError);
 }

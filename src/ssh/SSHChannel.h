@@ -97,7 +97,8 @@ private:
     void Accept(std::shared_ptr<TQVVioTcp> socket);
 
     THxSSHChannelSettings settings_;
-    std::atomic<int> remotePort_ = 0;
+    std::shared_ptr<TSsh2Connection> forwarder_;  // whose server listens on remotePort_
+    int remotePort_ = 0;
     TListRWFlows flows_;
     std::unique_ptr<THxTCPServerThread> listener_;
 };

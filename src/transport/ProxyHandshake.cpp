@@ -163,6 +163,7 @@ void AskSocks5(TQVVio& vio, const TProxyOptions& proxy, const std::string& host,
     AddCounted(login, proxy.Username, "User name");
     AddCounted(login, proxy.Password, "Password");
     TBytes request{5, 1, 0};
+    request.reserve(4 + 256 + 2);  // with the longest name
     AddAddress(request, host, port, proxy.ResolveDNS, version);
 
     Send(vio, hasLogin ? TBytes{5, 2, 0, 2} : TBytes{5, 1, 0});
@@ -221,17 +222,11 @@ TSocksRequest ReadSocksRequest(TQVVio& vio) {
     return request;
 }
 
-void SendSocksReply(TQVVio& vio, const TSocksRequest& request, TIPVersion version) {
-    TBytes reply;
-    if (request.Version == svSocks4) {
-        reply = {0, 90, 0, 0, 0, 0, 0, 0};
-    } else if (request.Version == svSocks5) {
-        reply = {5, 0, 0};
-        AddAddress(reply, request.Host, request.Port, true, version);
-    } else {
-        Fail("Unknown Socks version");
-    }
-    Send(vio, reply);
+void SendSocksReply(TQVVio& vio, const TSocksRequest& request) {
+    // No client needs the address that the tunnel starts from: it stays 0.0.0.0:0.
+    if (request.Version == svSocks4) Send(vio, TBytes{0, 90, 0, 0, 0, 0, 0, 0});
+    else if (request.Version == svSocks5) Send(vio, TBytes{5, 0, 0, 1, 0, 0, 0, 0, 0, 0});
+    else Fail("Unknown Socks version");
 }
 
 }  // namespace lumaris

@@ -24,6 +24,6 @@ struct TSocksRequest {
 // Reads a client's request on an accepted connection.
 TSocksRequest ReadSocksRequest(TQVVio& vio);
 // Answers it, once the tunnel to request.Host is open.
-void SendSocksReply(TQVVio& vio, const TSocksRequest& request, TIPVersion version = ivIPv4);
+void SendSocksReply(TQVVio& vio, const TSocksRequest& request);
 
 }  // namespace lumaris

@@ -129,6 +129,19 @@ TEST_F(Forwarding, DirectChannelsCallWhenDataComes) {
     }
 }
 
+TEST_F(Forwarding, RemotePortsEndWithTheConnection) {
+    TWebServer web;
+    THxSSHChannel channel(client_, {.DestHost = "127.0.0.1", .DestPort = web.Port, .Remote = true});
+    for (int i = 0; i < 2; ++i) {
+        channel.Connect();
+        EXPECT_TRUE(Output(Curl + ("http://127.0.0.1:" + std::to_string(channel.GetListenPort()))) == TWebServer::Page);
+        client_.Disconnect();
+        client_.Connect();
+        EXPECT_FALSE(channel.GetConnected());
+        EXPECT_EQ(channel.GetListenPort(), -1);
+    }
+}
+
 TEST_F(Forwarding, ReadsWaitAsLongAsTheyMay) {
     TEcho echo;
     THxSSHChannel channel(client_, {.DestHost = "127.0.0.1", .DestPort = echo.Port, .Direct = true});
@@ -184,7 +197,7 @@ TEST_F(Forwarding, OpensSubsystems) {
     EXPECT_FALSE(unknown.GetConnected());
 }
 
-class Shell : public testing::Test {
+class OtherServer : public testing::Test {
 protected:
     void SetUp() override {
         if (std::system("/usr/bin/python3 -c 'import paramiko' 2>/dev/null")) GTEST_SKIP() << "there is no paramiko";
@@ -202,12 +215,22 @@ protected:
     THxSSHClient client_;
 };
 
-TEST_F(Shell, ChangesPasswords) {
+TEST_F(OtherServer, ChangesPasswords) {
     EXPECT_TRUE(ChangePassword(client_, "lion"));
     EXPECT_EQ(banner_, "Mind the gap\r\n");
 }
 
-TEST_F(Shell, HasATerminal) {
+// This machine has never heard of the name.
+TEST_F(OtherServer, KnowsHostsOfItsOwn) {
+    THxSSHChannel channel(client_, {.Dynamic = true});
+    channel.Connect();
+    // The tunnel ends in an echo: so the request is made to look like an answer.
+    const std::string proxy = "127.0.0.1:" + std::to_string(channel.GetListenPort());
+    EXPECT_EQ(Output(Curl + ("-X 'HTTP/1.0 200' -d found --socks5-hostname " + proxy) + " http://db.invalid/"),
+              "found");
+}
+
+TEST_F(OtherServer, HasATerminal) {
     THxSSHShell shell(client_);
     shell.SetTerminalInfo({.Cols = 77, .Rows = 33});
     shell.Connect();

@@ -4,8 +4,10 @@
 #include <atomic>
 
 #include "Sshd.h"
+#include "crypto/Random.h"
 #include "pki/SshData.h"
 #include "ssh/Messages.h"
+#include "ssh/SSHChannel.h"
 
 using namespace lumaris;
 
@@ -161,6 +163,7 @@ namespace {
 struct TRelay : TPeer {
     TRelay(int port, int place) : TPeer([=, this](int fd) { Serve(fd, port, place); }) {}
     std::atomic<bool> Silent = false;  // keeps what comes from the server
+    std::atomic<int> Pause = 0;        // milliseconds in which it gathers bytes, to send them at once
 
     void Serve(int client, int port, int place) {
         int server = socket(AF_INET, SOCK_STREAM, 0);
@@ -195,8 +198,11 @@ struct TRelay : TPeer {
     }
     void Copy(int from, int to) {
         char buffer[65536];
-        for (ssize_t count; (count = recv(from, buffer, sizeof buffer, 0)) > 0;)
-            if (!Silent) Send(to, {buffer, size_t(count)});
+        while (recv(from, buffer, 1, MSG_PEEK) > 0) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(Pause));
+            const ssize_t count = recv(from, buffer, sizeof buffer, 0);
+            if (count > 0 && !Silent) Send(to, {buffer, size_t(count)});
+        }
     }
 };
 
@@ -217,6 +223,68 @@ TEST(StrictExchange, NobodySlipsPacketsIn) {
             EXPECT_NE(place, -1);
             EXPECT_EQ(error.ErrorCode(), heUnexpectedPacketType) << error.what();
         }
+    }
+}
+
+// The first data are there as soon as the channel is, and more come while they are read.
+TEST(DirectChannel, MayHearFromTheServerFirst) {
+    if (TSshd::IsMissing()) GTEST_SKIP() << "there is no sshd";
+    const std::string text = BytesToHex(RandomBytes(100000));
+    TPeer speaker([&](int fd) { TPeer::Send(fd, text); });
+    TSshd server;
+    TRelay relay(server.Port, -1);
+    THxSSHClientSettings settings = server.Settings();
+    settings.Port = relay.Port;
+    THxSSHClient client(settings);
+    client.Connect();
+    relay.Pause = 50;
+
+    THxSSHChannel channel(client, {.DestHost = "127.0.0.1", .DestPort = speaker.Port, .Direct = true});
+    std::string received;
+    std::atomic<int> callers = 0, most = 0;
+    TEvent done;
+    channel.EventsCallMode = ecDirectly;
+    channel.OnAsyncReceive = [&] {
+        most = std::max<int>(most, ++callers);
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        if (most == 1) received += channel.ReadString();
+        if (most > 1 || received.size() >= text.size()) done.Set();
+        --callers;
+    };
+    channel.Connect();
+    EXPECT_TRUE(done.WaitFor(60000));
+    channel.Disconnect();
+    EXPECT_EQ(most, 1);
+    EXPECT_TRUE(received == text);
+
+    // Enough of it: the first call ends the connection, while more is on its way.
+    channel.OnAsyncReceive = [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        client.Disconnect();
+    };
+    channel.Connect();
+    for (int i = 0; i < 600 && client.GetConnected(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_FALSE(channel.GetConnected());
+}
+
+// While the user thinks, the server hangs up or the time runs out.
+TEST(NewHostKey, MayBeLookedAtForLong) {
+    if (TSshd::IsMissing()) GTEST_SKIP() << "there is no sshd";
+    for (auto [grace, timeout] : {std::pair("LoginGraceTime 4", 60), {"LoginGraceTime 60", 4}}) {
+        SCOPED_TRACE(grace);
+        TSshd server({grace});
+        THxSSHClientSettings settings = server.Settings();
+        settings.Timeout = timeout;
+        settings.Connection.HostKey = nullptr;
+        int asked = 0;
+        settings.Connection.OnServerKeyValidate = [&](const TKeyRef&) {
+            ++asked;
+            std::this_thread::sleep_for(std::chrono::seconds(6));
+            return true;
+        };
+        THxSSHClient client(settings);
+        EXPECT_NO_THROW(client.Connect());
+        EXPECT_EQ(asked, 1);
     }
 }
 
