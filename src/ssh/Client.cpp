@@ -22,13 +22,25 @@ void THxSSHClient::SetSettings(THxSSHClientSettings settings) {
     if (settings.HostName.empty()) settings.HostName = "localhost";
     if (settings.Port == 0) settings.Port = 22;
     settings.Connection.RekeyLimit = ParseSize(AsciiUpper(Trim(settings.RekeyLimit)));
+    // A percentage, whatever is given.
+    settings.Connection.MsgIgnoreRate = std::abs(settings.Connection.MsgIgnoreRate % 101);
     settings_ = std::move(settings);
+}
+
+void THxSSHClient::SetSocketBufferSizes(int receive, int send) {
+    std::lock_guard guard(lock_);
+    settings_.SocketReceiveBufferSize = receive;
+    settings_.SocketSendBufferSize = send;
+    TQVVioTcp* tcp = GetConnected() ? connection_->GetTcp() : nullptr;
+    if (tcp && receive > 0) tcp->SetReceiveBufferSize(receive);
+    if (tcp && send > 0) tcp->SetSendBufferSize(send);
 }
 
 void THxSSHClient::Connect(const TDeadline& deadline, THxCancellationToken* token) {
     std::lock_guard guard(lock_);
     if (GetConnected()) return;
-    Disconnect();
+    Close();
+    if (BeforeConnect) BeforeConnect();
     acceptedKey_ = nullptr;
     const int limit = deadline.Left();
     try {
@@ -43,6 +55,7 @@ void THxSSHClient::Connect(const TDeadline& deadline, THxCancellationToken* toke
         if (!deadline.Never() && left < 1000) throw;
         DoConnect(deadline.Never() ? deadline : TDeadline::After(left), token);
     }
+    if (AfterConnect) AfterConnect();
 }
 
 std::shared_ptr<TQVVio> THxSSHClient::OpenVio(const TDeadline& deadline, THxCancellationToken* token,
@@ -102,6 +115,11 @@ void THxSSHClient::DoConnect(const TDeadline& deadline, THxCancellationToken* to
 }
 
 void THxSSHClient::Disconnect() {
+    if (GetConnected() && BeforeDisconnect) BeforeDisconnect();
+    Close();
+}
+
+void THxSSHClient::Close() {
     std::unique_lock guard(lock_);
     auto connection = std::move(connection_);
     guard.unlock();

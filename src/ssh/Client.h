@@ -30,11 +30,13 @@ struct THxSSHClientSettings {
 class THxSSHClient {
 public:
     explicit THxSSHClient(THxSSHClientSettings settings = {}) { SetSettings(std::move(settings)); }
-    ~THxSSHClient() { Disconnect(); }
+    ~THxSSHClient() { Close(); }
 
     // Host, user and password lose the blanks around them. Raises heClientOpened while
     // connected, and EConvertError for a limit that is no size.
     void SetSettings(THxSSHClientSettings settings);
+    // These may change at any time.
+    void SetSocketBufferSizes(int receive, int send);
     const THxSSHClientSettings& Settings() const { return settings_; }
 
     // Does nothing while connected. A cancelled token ends it. The time in which
@@ -43,6 +45,10 @@ public:
     void Connect(const TDeadline& deadline, THxCancellationToken* token = nullptr);
     void Disconnect();
     bool GetConnected() const;
+
+    // Also called when a channel connects the client. After a connection comes its
+    // OnDisconnected, which tells of lost ones, too.
+    std::function<void()> BeforeConnect, AfterConnect, BeforeDisconnect;
 
     // heConnectionNotDefined when there is none.
     std::shared_ptr<TSsh2Connection> Connection() const;
@@ -54,6 +60,7 @@ private:
     std::shared_ptr<TQVVio> OpenVio(const TDeadline& deadline, THxCancellationToken* token, int& registration) const;
     void ForwardLocally(TSsh2Connection& connection, const TChannelRequest& request);
     void DoConnect(const TDeadline& deadline, THxCancellationToken* token);
+    void Close();
 
     THxSSHClientSettings settings_;
     mutable std::recursive_mutex lock_;

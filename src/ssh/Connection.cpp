@@ -3,6 +3,7 @@
 #include "crypto/Random.h"
 #include "ssh/Messages.h"
 #include "ssh/UserAuthentication.h"
+#include "transport/TcpVio.h"
 
 namespace lumaris {
 
@@ -64,6 +65,10 @@ void TSsh2Connection::Open(std::shared_ptr<TQVVio> vio, const TDeadline& deadlin
         throw;
     }
     info_ = session_.Info;
+    if (TQVVioTcp* tcp = GetTcp()) {
+        info_.LocalAddress = tcp->GetLocalSockAddr();
+        info_.RemoteAddress = tcp->GetRemoteSockAddr();
+    }
     deadline_ = {};
     closed_ = false;
     thread_ = std::thread([self = shared_from_this()] { self->Run(); });

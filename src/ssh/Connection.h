@@ -31,6 +31,7 @@ public:
     void RaiseFailure() const;
 
     const THxSSHConnectionInfo& Info() const { return info_; }
+    TQVVioTcp* GetTcp() const { return vio_->GetTcp(); }             // null within another tunnel
     const std::string& AuthMethods() const { return authMethods_; }  // after a refused login
     const TSshConnectionParameters& Parameters() const { return parameters_; }
 

@@ -7,6 +7,7 @@
 #include "crypto/CipherFactory.h"
 #include "pki/Key.h"
 #include "transport/HxCollections.h"
+#include "transport/Socket.h"
 
 namespace lumaris {
 
@@ -60,6 +61,8 @@ struct TChannelRequest {
 // "1G", "512M", "1.5K" and what comes behind the letter; a bare number counts kilobytes.
 // Raises EConvertError for anything else.
 int64_t ParseSize(std::string_view text);
+// What to offer to somebody who chooses a RekeyLimit.
+inline constexpr const char* SuggestedRekeyLimits[] = {"256M", "512M", "1G", "2G"};
 
 inline constexpr char SshClientVersion[] = "SSH-2.0-Quorin_10.5";
 
@@ -107,6 +110,7 @@ struct THxSSHConnectionInfo {
     std::string HostKeyAlgorithmName;
     THxSymmetricAlgorithm CipherClient{}, CipherServer{};
     THxHMACAlgorithm HMACClient{}, HMACServer{};  // not used by ciphers with a tag of their own
+    TSockAddr LocalAddress, RemoteAddress;        // of the TCP connection; empty within another tunnel
 };
 
 }  // namespace lumaris

@@ -116,6 +116,22 @@ void TListRWFlows::AddReader(std::shared_ptr<TSsh2Channel> channel, std::functio
         std::move(onError));
 }
 
+void TListRWFlows::AddSubSystem(std::shared_ptr<THxSSHSubSystemProcessor> processor, TOnError onError) {
+    AddFlow(
+        [processor](TRelayFlow& flow) {
+            flow.SetChannel(processor->channel_);
+            try {
+                processor->Start();
+                while (processor->channel_->Buffer().WaitForData(1, -1) == heSuccess) processor->ProcessData();
+            } catch (...) {
+                processor->Finish();
+                throw;
+            }
+            processor->Finish();
+        },
+        std::move(onError));
+}
+
 void TListRWFlows::RemoveFinished() {
     std::erase_if(flows_, [](const std::shared_ptr<TRelayFlow>& flow) {
         if (!flow->finished_) return false;

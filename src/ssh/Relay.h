@@ -37,6 +37,21 @@ private:
     std::thread thread_;
 };
 
+// Serves the channel of a subsystem, on a thread of its own.
+class THxSSHSubSystemProcessor {
+public:
+    explicit THxSSHSubSystemProcessor(std::shared_ptr<TSsh2Channel> channel) : channel_(std::move(channel)) {}
+    virtual ~THxSSHSubSystemProcessor() = default;
+
+    virtual void Start() = 0;
+    virtual void ProcessData() = 0;  // reads some of what waits in the channel
+    virtual void Finish() = 0;       // comes last, also after a failure
+
+protected:
+    friend class TListRWFlows;
+    const std::shared_ptr<TSsh2Channel> channel_;
+};
+
 // The flows of one owner. Any thread may call anything.
 class TListRWFlows {
 public:
@@ -47,6 +62,7 @@ public:
     void AddFlow(std::function<void(TRelayFlow&)> open, TOnError onError);
     // Hands over all that arrives, and in the end no bytes once.
     void AddReader(std::shared_ptr<TSsh2Channel> channel, std::function<void(TByteView)> onData, TOnError onError);
+    void AddSubSystem(std::shared_ptr<THxSSHSubSystemProcessor> processor, TOnError onError);
     size_t Count();  // of those that run
     void StopAll();  // waits for them
 

@@ -191,4 +191,8 @@ void THxSSHChannel::Accept(std::shared_ptr<TQVVioTcp> socket) {
     flows_.AddFlow(open, OnError);
 }
 
+THxSSHStream::THxSSHStream(THxSSHChannel& channel) : channel_(channel) {
+    if (!channel.Settings().Direct) throw EHxError(heNotDirectChannel);
+}
+
 }  // namespace lumaris

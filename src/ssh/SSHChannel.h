@@ -103,4 +103,18 @@ private:
     std::unique_ptr<THxTCPServerThread> listener_;
 };
 
+// A direct channel for whoever works on streams. It has no size and no position.
+class THxSSHStream {
+public:
+    explicit THxSSHStream(THxSSHChannel& channel);  // heNotDirectChannel for another one
+
+    size_t Read(std::span<uint8_t> buffer) { return channel_.Read(buffer); }
+    size_t Write(TByteView bytes) { return channel_.Write(bytes); }
+    [[noreturn]] int64_t Seek(int64_t) { throw EError("Seek not implemented"); }
+    [[noreturn]] void SetSize(int64_t) { throw EError("SetSize not implemented"); }
+
+private:
+    THxSSHChannel& channel_;
+};
+
 }  // namespace lumaris

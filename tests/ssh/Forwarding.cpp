@@ -181,6 +181,93 @@ TEST_F(Forwarding, RunsCommands) {
     EXPECT_TRUE(ended);
 }
 
+// Whoever connects the client, its owner hears of it.
+TEST_F(Forwarding, TellsOfTheClientsConnections) {
+    TEcho echo;
+    std::string events;
+    auto note = [&](const char* name) { return [&events, name] { events += name; }; };
+    THxSSHClientSettings settings = server_->Settings();
+    settings.Connection.OnDisconnected = note("after disconnect");
+    client_.SetSettings(settings);
+    client_.BeforeConnect = [&] { events += client_.GetConnected() ? "late, " : "before connect, "; };
+    client_.AfterConnect = [&] { events += client_.GetConnected() ? "after connect, " : "early, "; };
+    client_.BeforeDisconnect = [&] { events += client_.GetConnected() ? "before disconnect, " : "late, "; };
+    THxSSHChannel channel(client_, {.DestHost = "127.0.0.1", .DestPort = echo.Port, .Direct = true});
+    channel.Connect();
+    client_.Connect();
+    client_.Disconnect();
+    client_.Disconnect();
+    EXPECT_EQ(events, "before connect, after connect, before disconnect, after disconnect");
+}
+
+TEST_F(Forwarding, SocketBuffersChangeWhileConnected) {
+    client_.Connect();
+    const THxSSHConnectionInfo& info = client_.Connection()->Info();
+    EXPECT_EQ(info.RemoteAddress.ToText(), "127.0.0.1");
+    EXPECT_EQ(info.RemoteAddress.Port(), server_->Port);
+    EXPECT_NE(info.LocalAddress.Port(), 0);
+
+    client_.SetSocketBufferSizes(20000, 10000);
+    TQVVioTcp* tcp = client_.Connection()->GetTcp();
+    EXPECT_EQ(tcp->GetSocketOption(SOL_SOCKET, SO_RCVBUF), 40000);  // the system doubles them
+    EXPECT_EQ(tcp->GetSocketOption(SOL_SOCKET, SO_SNDBUF), 20000);
+}
+
+TEST(ClientSettings, AnyIgnoreRateIsAPercentage) {
+    for (auto [given, kept] : {std::pair(-250, 48), {100, 100}, {101, 0}}) {
+        THxSSHClientSettings settings;
+        settings.Connection.MsgIgnoreRate = given;
+        EXPECT_EQ(THxSSHClient(settings).Settings().Connection.MsgIgnoreRate, kept) << given;
+    }
+}
+
+TEST_F(Forwarding, StreamsCarryDirectChannels) {
+    TEcho echo;
+    THxSSHChannel channel(client_, {.DestHost = "127.0.0.1", .DestPort = echo.Port, .Direct = true});
+    channel.Connect();
+    THxSSHStream stream(channel);
+    EXPECT_EQ(stream.Write(AsBytes("abc")), 3u);
+    uint8_t buffer[3];
+    EXPECT_EQ(stream.Read(buffer), 3u);
+    EXPECT_EQ(AsText(buffer), "abc");
+    EXPECT_THROW(stream.Seek(0), EError);
+    EXPECT_THROW(stream.SetSize(0), EError);
+    THxSSHChannel port(client_);
+    EXPECT_THROW(THxSSHStream{port}, EHxError);
+}
+
+TEST_F(Forwarding, ProcessorsServeSubsystems) {
+    struct TGreeter : THxSSHSubSystemProcessor {
+        using THxSSHSubSystemProcessor::THxSSHSubSystemProcessor;
+        void Start() override {
+            const uint8_t hello[] = {0, 0, 0, 5, 1, 0, 0, 0, 3};
+            channel_->SendData(hello);
+        }
+        void ProcessData() override {
+            uint8_t piece[100];
+            Received += AsText(std::span(piece).first(channel_->Read(piece)));
+            if (Received.size() >= 9) throw EError("That will do");
+        }
+        void Finish() override { Finished.Set(); }
+        std::string Received;
+        TEvent Finished;
+    };
+    client_.Connect();
+    auto channel = client_.Connection()->OpenSession();
+    channel->WaitOpened(TDeadline::After(60000));
+    channel->SendSubsystem("sftp");
+    auto greeter = std::make_shared<TGreeter>(channel);
+    TEvent failed;
+    TListRWFlows flows;
+    flows.AddSubSystem(greeter, [&](std::exception_ptr) { failed.Set(); });
+    EXPECT_TRUE(greeter->Finished.WaitFor(60000));
+    EXPECT_TRUE(failed.WaitFor(60000));
+    flows.StopAll();
+    ASSERT_GE(greeter->Received.size(), 9u);
+    EXPECT_EQ(greeter->Received[4], 2);  // the server's version
+    EXPECT_TRUE(channel->IsClosed());
+}
+
 TEST_F(Forwarding, OpensSubsystems) {
     THxSSHSubSystem files(client_, "sftp");
     files.Connect();
