@@ -19,39 +19,16 @@ struct TMonthName {
     std::string_view Name;
     int Month;
 };
-constexpr TMonthName OtherMonths[] = {{"JUNE", 6},
-                                      {"JULY", 7},
-                                      {"SEPT", 9},
-                                      {"ENO", 1},
-                                      {"FBRO", 2},
-                                      {"MZO", 3},
-                                      {"AB", 4},
-                                      {"AGTO", 8},
-                                      {"SBRE", 9},
-                                      {"OBRE", 10},
-                                      {"NBRE", 11},
-                                      {"DBRE", 12},
-                                      {"MRZ", 3},
-                                      {"MAI", 5},
-                                      {"OKT", 10},
-                                      {"DEZ", 12},
-                                      {"MRT", 3},
-                                      {"MEI", 5},
-                                      {"MAJ", 5},
-                                      {"AVG", 8},
-                                      {"JANV", 1},
-                                      {"F\xC9V", 2},
-                                      {"MARS", 3},
-                                      {"AVR", 4},
-                                      {"JUIN", 6},
-                                      {"JUIL", 7},
-                                      {"AO\xDB", 8},
-                                      {"D\xC9"
-                                       "C",
-                                       12},
-                                      {"F\xC9VR", 2},
-                                      {"JUI", 7},
-                                      {"AO\xDBT", 8}};
+// clang-format off
+constexpr TMonthName OtherMonths[] = {
+    {"JUNE", 6}, {"JULY", 7}, {"SEPT", 9},
+    {"ENO", 1}, {"FBRO", 2}, {"MZO", 3}, {"AB", 4}, {"AGTO", 8}, {"SBRE", 9}, {"OBRE", 10}, {"NBRE", 11}, {"DBRE", 12},
+    {"MRZ", 3}, {"MAI", 5}, {"OKT", 10}, {"DEZ", 12},
+    {"MRT", 3}, {"MEI", 5}, {"MAJ", 5}, {"AVG", 8},
+    {"JANV", 1}, {"F\xC9V", 2}, {"MARS", 3}, {"AVR", 4}, {"JUIN", 6}, {"JUIL", 7}, {"AO\xDB", 8},
+    {"D\xC9" "C", 12}, {"F\xC9VR", 2}, {"JUI", 7}, {"AO\xDBT", 8},
+};
+// clang-format on
 
 struct TZoneName {
     std::string_view Name;

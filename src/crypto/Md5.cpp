@@ -22,9 +22,11 @@ const std::array<uint32_t, 64>& Sines() {
 
 void TMd4::Compress(uint32_t* state, const uint8_t* data, size_t blocks) {
     static constexpr uint8_t shifts[3][4] = {{3, 7, 11, 19}, {3, 5, 9, 13}, {3, 9, 11, 15}};
-    static constexpr uint8_t order[3][16] = {{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15},
-                                             {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15},
-                                             {0, 8, 4, 12, 2, 10, 6, 14, 1, 9, 5, 13, 3, 11, 7, 15}};
+    static constexpr uint8_t order[3][16] = {
+        {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15},
+        {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15},
+        {0, 8, 4, 12, 2, 10, 6, 14, 1, 9, 5, 13, 3, 11, 7, 15},
+    };
     for (; blocks > 0; --blocks, data += 64) {
         uint32_t a = state[0], b = state[1], c = state[2], d = state[3];
         for (uint32_t i = 0; i < 48; ++i) {

@@ -24,13 +24,17 @@ struct TField {
     const char* TooBig;
 };
 constexpr auto TooBigLead = "ORA-01873: the leading pricision of interval is too small";
-constexpr TField YearToMonth[] = {{4, '-', 0, ifYear, TooBigLead},
-                                  {1, '\0', 11, ifMonth, "ORA-01843: not a valid month"}};
-constexpr TField DayToSecond[] = {{4, ' ', 0, ifDay, TooBigLead},
-                                  {1, ':', 23, ifHour, "ORA-01850 hour must be between 0 and 23"},
-                                  {1, ':', 59, ifMinute, "ORA-01851 minutes must be between 0 and 59"},
-                                  {1, '.', 59, ifSecond, "ORA-01852 seconds must be between 0 and 59"},
-                                  {4, '\0', MaxNanoseconds, ifFraction, nullptr}};
+constexpr TField YearToMonth[] = {
+    {4, '-', 0, ifYear, TooBigLead},
+    {1, '\0', 11, ifMonth, "ORA-01843: not a valid month"},
+};
+constexpr TField DayToSecond[] = {
+    {4, ' ', 0, ifDay, TooBigLead},
+    {1, ':', 23, ifHour, "ORA-01850 hour must be between 0 and 23"},
+    {1, ':', 59, ifMinute, "ORA-01851 minutes must be between 0 and 59"},
+    {1, '.', 59, ifSecond, "ORA-01852 seconds must be between 0 and 59"},
+    {4, '\0', MaxNanoseconds, ifFraction, nullptr},
+};
 
 std::span<const TField> FieldsOf(int type) {
     return type == itYearToMonth ? std::span<const TField>(YearToMonth) : DayToSecond;

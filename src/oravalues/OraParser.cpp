@@ -5,42 +5,18 @@ namespace lumaris {
 namespace {
 
 const TLexemList& OraKeywords() {
-    static const TLexemList list(SqlKeywords(), {{"DECLARE", kwDeclare},
-                                                 {"ALTER", kwAlter},
-                                                 {"BODY", kwBody},
-                                                 {"CONNECT", kwConnect},
-                                                 {"CREATE", kwCreate},
-                                                 {"DEFINE", kwDefine},
-                                                 {"DISCONNECT", kwDisconnect},
-                                                 {"DROP", kwDrop},
-                                                 {"EDITIONABLE", kwEditionable},
-                                                 {"EXEC", kwExec},
-                                                 {"EXIT", kwExit},
-                                                 {"EXPLAIN", kwExplain},
-                                                 {"FUNCTION", kwFunction},
-                                                 {"JAVA", kwJava},
-                                                 {"MERGE", kwMerge},
-                                                 {"NONEDITIONABLE", kwNonEditionable},
-                                                 {"PACKAGE", kwPackage},
-                                                 {"PARTITION", kwPartition},
-                                                 {"PAUSE", kwPause},
-                                                 {"PROCEDURE", kwProcedure},
-                                                 {"PROMPT", kwPrompt},
-                                                 {"QUIT", kwQuit},
-                                                 {"REM", kwRem},
-                                                 {"REMARK", kwRemark},
-                                                 {"REPLACE", kwReplace},
-                                                 {"START", kwStart},
-                                                 {"TRIGGER", kwTrigger},
-                                                 {"TYPE", kwType},
-                                                 {"UNDEFINE", kwUndefine},
-                                                 {"WRAPPED", kwWrapped},
-                                                 {"ACCEPT", kwAccept},
-                                                 {"GRANT", kwGrant},
-                                                 {"REVOKE", kwRevoke},
-                                                 {"SOURCE", kwSource},
-                                                 {"RESOURCE", kwResource},
-                                                 {"CLASS", kwClass}});
+    // clang-format off
+    static const TLexemList list(SqlKeywords(), {
+        {"DECLARE", kwDeclare}, {"ALTER", kwAlter}, {"BODY", kwBody}, {"CONNECT", kwConnect}, {"CREATE", kwCreate},
+        {"DEFINE", kwDefine}, {"DISCONNECT", kwDisconnect}, {"DROP", kwDrop}, {"EDITIONABLE", kwEditionable},
+        {"EXEC", kwExec}, {"EXIT", kwExit}, {"EXPLAIN", kwExplain}, {"FUNCTION", kwFunction}, {"JAVA", kwJava},
+        {"MERGE", kwMerge}, {"NONEDITIONABLE", kwNonEditionable}, {"PACKAGE", kwPackage}, {"PARTITION", kwPartition},
+        {"PAUSE", kwPause}, {"PROCEDURE", kwProcedure}, {"PROMPT", kwPrompt}, {"QUIT", kwQuit}, {"REM", kwRem},
+        {"REMARK", kwRemark}, {"REPLACE", kwReplace}, {"START", kwStart}, {"TRIGGER", kwTrigger}, {"TYPE", kwType},
+        {"UNDEFINE", kwUndefine}, {"WRAPPED", kwWrapped}, {"ACCEPT", kwAccept}, {"GRANT", kwGrant},
+        {"REVOKE", kwRevoke}, {"SOURCE", kwSource}, {"RESOURCE", kwResource}, {"CLASS", kwClass},
+    });
+    // clang-format on
     return list;
 }
 

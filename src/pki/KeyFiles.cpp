@@ -23,10 +23,12 @@ TSecretBytes DecryptTraditional(const TPemBlock& block, std::string_view passwor
     struct {
         const char* Name;
         THxSymmetricAlgorithm Cipher;
-    } constexpr ciphers[] = {{"AES-128-CBC", saAES128_cbc},
-                             {"AES-192-CBC", saAES192_cbc},
-                             {"AES-256-CBC", saAES256_cbc},
-                             {"DES-EDE3-CBC", saTripleDES_cbc}};
+    } constexpr ciphers[] = {
+        {"AES-128-CBC", saAES128_cbc},
+        {"AES-192-CBC", saAES192_cbc},
+        {"AES-256-CBC", saAES256_cbc},
+        {"DES-EDE3-CBC", saTripleDES_cbc},
+    };
     auto row = std::find_if(std::begin(ciphers), std::end(ciphers), [&](auto& c) { return SameText(c.Name, name); });
     if (row == std::end(ciphers)) throw EHxError(heUnsupportedKeyEncryption);
     TBytes start = HexToBytes(Trim(iv));

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "../base/CodeOf.h"
 #include "base/Bytes.h"
-#include "base/HxErrors.h"
 #include "base/Text.h"
 #include "crypto/Cpu.h"
 
@@ -27,15 +27,6 @@ std::vector<std::vector<std::string>> ReadVectors(const std::string& name);
 std::vector<std::string> AskPeer(const std::vector<std::string>& questions);
 #define SKIP_WITHOUT_PEER(answers, questions) \
     if (answers.size() != questions.size()) GTEST_SKIP() << "needs /usr/bin/python3 with the package cryptography"
-
-// The code of the error that the action raises.
-template <class TAction>
-THxErrorCode CodeOf(TAction action) {
-    try {
-        action();
-    } catch (const EHxError& error) { return error.ErrorCode(); }
-    return heSuccess;
-}
 
 // Runs tests with everything that this processor offers, then without its widest vectors, and
 // then with the portable code.

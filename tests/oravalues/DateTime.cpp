@@ -96,17 +96,19 @@ TEST(DateTime, ALeftOutHourCountsWithTheOffsetBeforeTheChange) {
 TEST(DateTime, RefusesWhatIsNoDate) {
     const char* date = "Invalid argument to date encode";
     const char* time = "Invalid argument to time encode";
-    const std::pair<TBytes, const char*> cases[] = {{{120, 124, 2, 29, 1, 1, 1}, ""},
-                                                    {{120, 123, 2, 29, 1, 1, 1}, date},
-                                                    {{119, 100, 2, 29, 1, 1, 1}, date},
-                                                    {{100, 56, 3, 15, 1, 1, 1}, date},
-                                                    {{120, 124, 13, 1, 1, 1, 1}, date},
-                                                    {{120, 124, 2, 29, 0, 1, 1}, time},
-                                                    {{120, 124, 2, 29, 25, 1, 1}, time},
-                                                    {{120, 124, 2, 29, 1, 1, 61}, time},
-                                                    {{120, 124, 2}, date},
-                                                    {{}, date},
-                                                    {{120, 124, 2, 29, 1, 1, 1, 255, 0, 0, 0}, time}};
+    const std::pair<TBytes, const char*> cases[] = {
+        {{120, 124, 2, 29, 1, 1, 1}, ""},
+        {{120, 123, 2, 29, 1, 1, 1}, date},
+        {{119, 100, 2, 29, 1, 1, 1}, date},
+        {{100, 56, 3, 15, 1, 1, 1}, date},
+        {{120, 124, 13, 1, 1, 1, 1}, date},
+        {{120, 124, 2, 29, 0, 1, 1}, time},
+        {{120, 124, 2, 29, 25, 1, 1}, time},
+        {{120, 124, 2, 29, 1, 1, 61}, time},
+        {{120, 124, 2}, date},
+        {{}, date},
+        {{120, 124, 2, 29, 1, 1, 1, 255, 0, 0, 0}, time},
+    };
     for (auto& [bytes, message] : cases)
         EXPECT_EQ(ErrorOf([&] { OraDateToSQLTimeStamp(bytes); }), message) << Hex(bytes);
 

@@ -10,8 +10,8 @@
 #include <sstream>
 #include <string>
 
+#include "../base/CodeOf.h"
 #include "base/Bytes.h"
-#include "base/HxErrors.h"
 #include "pki/Certificate.h"
 
 namespace lumaris {
@@ -81,15 +81,6 @@ private:
 
     std::string folder_;
 };
-
-// The code of the error that the action raises.
-template <class TAction>
-THxErrorCode CodeOf(TAction action) {
-    try {
-        action();
-    } catch (const EHxError& error) { return error.ErrorCode(); }
-    return heSuccess;
-}
 
 // Runs the action on every beginning of the data and with each of its bytes changed. Errors are
 // welcome; crashes and endless loops are what it finds.

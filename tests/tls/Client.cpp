@@ -2,6 +2,7 @@
 #include <fstream>
 #include <thread>
 
+#include "../base/CodeOf.h"
 #include "Peers.h"
 #include "tls/SSLIOHandler.h"
 #include "transport/TcpVio.h"
@@ -36,14 +37,6 @@ void Exchange(TTlsStream& stream, TProgram& server, size_t size) {
     EXPECT_EQ(stream.Read({reinterpret_cast<uint8_t*>(received.data()), size}), size) << stream.GetLastErrorMessage();
     EXPECT_EQ(received, text);
     writer.join();
-}
-
-template <class TAction>
-THxErrorCode CodeOf(TAction action) {
-    try {
-        action();
-    } catch (const EHxError& error) { return error.ErrorCode(); }
-    return heSuccess;
 }
 
 struct TCase {
