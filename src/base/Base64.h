@@ -32,7 +32,7 @@ private:
 // For URLs and file names: "-" and "_" in place of "+" and "/", and no "=".
 std::string Base64UrlEncode(TByteView bytes);
 
-std::string Base32Encode(TByteView bytes);
+std::string Base32Encode(TByteView bytes);  // for secrets that people type
 // Tolerant in the same way. Lower-case letters are outside of the alphabet.
 TBytes Base32Decode(std::string_view text);
 

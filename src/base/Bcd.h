@@ -54,12 +54,12 @@ int CompareBcd(const TBcd& a, const TBcd& b);  // by value: -1, 0 or 1
 // leaves `target` alone.
 bool NormalizeBcd(const TBcd& source, TBcd& target, int precision, int scale);
 
-// Amounts in ten-thousandths: as 32 digits with 4 places, and back. Further places are cut;
-// EConvertError when it is out of range.
+// For currency values, which count ten-thousandths: as 32 digits with 4 places, and back.
+// Further places are cut; EConvertError when it is out of range.
 TBcd CurrToBcdFixed(int64_t tenThousandths);
 int64_t BcdToCurrValue(const TBcd& value);
 
-double IntPower10(unsigned exponent);
+double IntPower10(unsigned exponent);  // for scaling floats by decimal places
 
 // The product of factors 7, 5, 3 and 2 of `number`, the larger ones first, that stays
 // within the limit.

@@ -1,4 +1,4 @@
-// A file that is read and written anywhere in it, through one buffer of a chosen size.
+// For files with many small records: read and written anywhere, through one buffer of a chosen size.
 #pragma once
 
 #include <cstdio>

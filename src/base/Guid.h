@@ -1,4 +1,4 @@
-// Globally unique identifiers and their text: {01234567-89AB-CDEF-0123-456789ABCDEF}
+// Globally unique identifiers, and the text that fields hold of them: {01234567-89AB-CDEF-0123-456789ABCDEF}
 #pragma once
 
 #include <array>

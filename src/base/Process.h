@@ -1,4 +1,4 @@
-// What the process and this module know about themselves.
+// What the process and this module know about themselves: for logons, logs and files beside the module.
 #pragma once
 
 #include <string>

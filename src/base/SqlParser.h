@@ -108,14 +108,14 @@ protected:
 
 std::string GetFromClause(TSQLParser& parser, bool omitComment, std::string_view macroText);
 std::string GetWhereClause(TSQLParser& parser, bool omitComment, std::string_view macroText);
-std::string GetOrderByClause(TSQLParser& parser);
+std::string GetOrderByClause(TSQLParser& parser);  // to show how a result is sorted
 
 // Joins the condition to the existing one with AND, or adds a WHERE. An OR in it needs
 // brackets of the caller's own.
 std::string AddWhere(TSQLParser& parser, std::string_view condition, bool omitComment, std::string_view macroText);
-// Replaces the existing condition, or adds a WHERE.
+// For filters that take each other's place: replaces the condition, or adds a WHERE.
 std::string SetWhere(TSQLParser& parser, std::string_view condition, bool omitComment, std::string_view macroText);
-// The same; an empty condition removes the WHERE.
+// The same for filters that may be empty: that removes the WHERE.
 std::string ReplaceWhere(TSQLParser& parser, std::string_view condition, bool omitComment);
 // Replaces, adds or, when the list is empty, removes the ORDER BY. ";" in the list
 // counts as ",".

@@ -52,11 +52,11 @@ size_t UnicodeToUtf8Buf(void* buffer, size_t room, const void* units, size_t cou
                         std::endian order = std::endian::little);
 size_t Utf8ToUnicodeBuf(void* buffer, size_t room, std::string_view text, std::endian order = std::endian::little);
 
-// How many bytes at the end begin a UTF-8 character without finishing it.
+// For text that comes in pieces: how many bytes at the end begin a UTF-8 character without finishing it.
 size_t Utf8PartialTailLength(std::string_view text);
 
-// The byte at an index. Outside of the text it raises EArgumentOutOfRangeException, whose
-// message counts from 1.
+// For an index that may be wrong: the byte there. Outside of the text it raises
+// EArgumentOutOfRangeException, whose message counts from 1.
 uint8_t CharCodeAt(std::string_view text, size_t index);
 // Where the character behind the one at `index` begins.
 size_t NextCharIndex(std::string_view text, size_t index);
@@ -64,8 +64,8 @@ size_t NextCharIndex(std::string_view text, size_t index);
 // Takes the text before the delimiter out of `text`, and the delimiter too; all of it when
 // there is none.
 std::string_view ExtractFirstWord(std::string_view& text, std::string_view delimiter = " ");
-// The text up to the quote that closes it, with each doubled quote as one. What isn't quoted,
-// or never closed, comes back as it is.
+// For what users put in quotes: the text up to the closing one, with each doubled quote as
+// one. What isn't quoted, or never closed, comes back as it is.
 std::string DequotedStr(std::string_view text, char quote);
 // Between the delimiters, each a single character. Empty pieces count.
 std::vector<std::string_view> SplitString(std::string_view text, std::string_view delimiters);

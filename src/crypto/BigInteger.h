@@ -80,7 +80,7 @@ public:
     // A random number of exactly so many bits, of which there is at least one. When they are a
     // multiple of 32 the two highest are set: the product of two such numbers has full length.
     static TBigInteger GenRandomBits(size_t bits);
-    // An odd one that passes IsProbablePrime.
+    // For new keys: an odd one that passes IsProbablePrime.
     static TBigInteger GenPseudoPrime(size_t bits, int confidence);
     // Whether the magnitude passes so many random trials after a division by all small primes.
     // A composite number passes each with a chance of at most 1/4.

@@ -1,8 +1,8 @@
 // Between the enumerations of algorithms, working objects, and the names and object
-// identifiers that travel in SSH, keys and certificates.
+// identifiers that travel in SSH, keys and certificates. Mappings go both ways, also where this
+// system reads or writes only one of them.
 //
-// A value or name outside of a mapping raises EHxError with the code given. Names may be in
-// letters of either case, object identifiers are exact.
+// Anything else raises EHxError with the code given. Names may be in letters of either case.
 #pragma once
 
 #include <memory>

@@ -13,7 +13,7 @@ struct THxECParameters {
     TBigInteger N;     // how many multiples the base point has
     TBytes G;          // the base point, encoded
     size_t Size = 0;   // bytes of a coordinate
-    TBytes Seed;
+    TBytes Seed;       // this and the next only stand in keys that spell out their curve
     int Cofactor = 0;
     bool IsNamedCurve = false;
 };

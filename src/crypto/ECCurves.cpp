@@ -51,15 +51,14 @@ std::unique_ptr<THxCustomECCryptography> CreateCurve(THxECName name) {
     if (name == x25519) return std::make_unique<THxECCryptographyX25519>();
     std::call_once(once[size_t(name)], [&] {
         auto number = [](const char* text) { return TBigInteger::CreateFromString(text, 16); };
-        THxECParameters parameters{number(curve.P),
-                                   number(curve.A),
-                                   number(curve.B),
-                                   number(curve.N),
-                                   HexToBytes(curve.G),
-                                   curve.Size,
-                                   {},
-                                   0,
-                                   true};
+        THxECParameters parameters;
+        parameters.P = number(curve.P);
+        parameters.A = number(curve.A);
+        parameters.B = number(curve.B);
+        parameters.N = number(curve.N);
+        parameters.G = HexToBytes(curve.G);
+        parameters.Size = curve.Size;
+        parameters.IsNamedCurve = true;
         made[size_t(name)] = CreateCurve(std::move(parameters), name >= sect163r1);
     });
     return made[size_t(name)]->Clone();

@@ -58,9 +58,6 @@ TModulus::TModulus(const TBigInteger& modulus, size_t words) : value_(modulus) {
 void TModulus::Add(uint64_t* r, const uint64_t* a, const uint64_t* b) const {
     AddWords<0>(r, a, b, n_.data(), Words());
 }
-void TModulus::Subtract(uint64_t* r, const uint64_t* a, const uint64_t* b) const {
-    SubtractWords<0>(r, a, b, n_.data(), Words());
-}
 
 void TModulus::Enter(uint64_t* r, const TBigInteger& value) const {
     TBigInteger rest = value < value_ ? value : value % value_;

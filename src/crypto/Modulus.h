@@ -25,7 +25,6 @@ public:
     void Multiply(uint64_t* r, const uint64_t* a, const uint64_t* b) const { multiply_(*this, r, a, b); }
     void Square(uint64_t* r, const uint64_t* a) const { square_(*this, r, a); }
     void Add(uint64_t* r, const uint64_t* a, const uint64_t* b) const;
-    void Subtract(uint64_t* r, const uint64_t* a, const uint64_t* b) const;
     // r = a ^ exponent. Only the exponent's length shows in the time when it has more than
     // 32 bits; shorter ones are taken to be public.
     void Power(uint64_t* r, const uint64_t* a, const TBigInteger& exponent) const;

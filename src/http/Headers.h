@@ -14,7 +14,7 @@ public:
     // "Name: value" lines, each with CR LF.
     virtual std::string GetText() const;
 
-    // The stored form: "Name=value" lines. Of a name that comes twice, the first value
+    // For settings files: "Name=value" lines. Of a name that comes twice, the first value
     // counts for both.
     std::string GetNameValueText() const;
     void SetNameValueText(std::string_view text);

@@ -187,6 +187,6 @@ private:
     bool aborted_ = false;
 };
 
-using THxHttpWebRequest = TQVHttpWebRequest;
+using THxHttpWebRequest = TQVHttpWebRequest;  // the name that secure communication knows it by
 
 }  // namespace lumaris

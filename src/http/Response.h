@@ -110,6 +110,6 @@ private:
     int64_t bytesRead_ = 0;
 };
 
-using THxHttpWebResponse = TQVHttpWebResponse;
+using THxHttpWebResponse = TQVHttpWebResponse;  // as THxHttpWebRequest
 
 }  // namespace lumaris

@@ -51,7 +51,7 @@ public:
 
     // Makes the transport. Raises without a handler for a connection that is to be secure.
     void Connect(const THxSecureConnectionParameters& parameters);
-    // Takes a transport in place of one of its own, except for a secure connection.
+    // For streams made elsewhere: takes one as its transport. Not for a secure connection.
     void ConnectOver(const THxSecureConnectionParameters& parameters, std::unique_ptr<TQVVio> transport);
     // Opens the transport; Close ends that. TLS isn't switched on yet.
     void Open();

@@ -51,7 +51,6 @@ private:
     bool resuming_ = false;
 
     // Of the server, before TLS 1.3.
-    THxKExNamedGroupType group_{};
     TBytes serverValue_;
 };
 

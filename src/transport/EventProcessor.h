@@ -18,8 +18,8 @@ void PostAsyncEvent(const void* owner, int kind, std::function<void()> call);
 // Forgets the owner's calls and waits for one that runs, unless it is called from inside it.
 // REQUIRES: the caller holds no lock that such a call may wait for.
 void RemoveAsyncEvents(const void* owner);
-// Runs a call there in its turn and waits for it; raises what it raises. On that thread it runs
-// at once.
+// For results that a posted call makes: runs a call there in its turn, waits for it and raises
+// what it raises. On that thread it runs at once.
 void RunAsyncEvent(std::function<void()> call);
 
 // Calls OnTimer again and again, on a thread of its own. An exception from there is logged and

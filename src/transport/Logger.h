@@ -36,7 +36,7 @@ private:
     std::mutex lock_;
 };
 
-// Appends the time and the text to log.log in the current folder.
+// For hunting a fault without a handler: appends the time and the text to log.log in the current folder.
 void WriteToLogFile(std::string_view text);
 
 }  // namespace lumaris

@@ -131,7 +131,7 @@ struct THxStreamBindingFailureMessage : THxHubMessage {
     std::string Id;
 };
 
-// Passes what a call brings on to its handlers. What they raise is dropped.
+// For a hub client: passes what a call brings on to its handlers. What they raise is dropped.
 class THxInvocationCaller {
 public:
     std::function<void(const TVariant& item)> OnWriteItem;

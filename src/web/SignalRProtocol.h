@@ -3,6 +3,8 @@
 // A connection begins with a handshake request and its response; hub messages follow. The
 // parsers take the next whole record out of their input, before they look into it; without one
 // they return false and leave the input as it is.
+//
+// No other room calls this: it is for clients of a hub, which bring their connection along.
 #pragma once
 
 #include "transport/Pipe.h"

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "../base/CodeOf.h"
+#include "../base/Raised.h"
 #include "base/Bytes.h"
 #include "base/Text.h"
 #include "crypto/Cpu.h"

@@ -7,6 +7,7 @@
 #include <random>
 #include <set>
 
+#include "../base/Raised.h"
 #include "PythonCases.h"
 #include "base/Text.h"
 #include "oravalues/OCIDateTime.h"
@@ -15,15 +16,6 @@
 using namespace lumaris;
 
 namespace {
-
-std::string Hex(TByteView bytes) { return ToHex(bytes.data(), bytes.size()); }
-
-std::string ErrorOf(auto&& action) {
-    try {
-        action();
-    } catch (const EConvertError& error) { return error.what(); }
-    return "";
-}
 
 // A date without fraction, and zone bytes.
 TBytes WithZone(TBytes date, uint8_t byte11, uint8_t byte12) {
@@ -110,7 +102,7 @@ TEST(DateTime, RefusesWhatIsNoDate) {
         {{120, 124, 2, 29, 1, 1, 1, 255, 0, 0, 0}, time},
     };
     for (auto& [bytes, message] : cases)
-        EXPECT_EQ(ErrorOf([&] { OraDateToSQLTimeStamp(bytes); }), message) << Hex(bytes);
+        EXPECT_EQ(ErrorOf<EConvertError>([&] { OraDateToSQLTimeStamp(bytes); }), message) << Hex(bytes);
 
     std::mt19937 random(9);
     for (int i = 0; i < 200000; ++i) {
@@ -217,5 +209,6 @@ TEST(OCIDateTime, ReadsZoneTexts) {
     const std::pair<const char*, const char*> bad[] = {
         {"Europe/Berlin", "ORA-01858"}, {"+15:00", "ORA-01874"}, {"-13:00", "ORA-01874"}, {"+14:01", "ORA-01874"},
         {"+05", "ORA-01821"},           {"+05:60", "ORA-01875"}, {"", "ORA-01858"}};
-    for (auto& [text, code] : bad) EXPECT_EQ(ErrorOf([&] { ParseZoneOffset(text); }).substr(0, 9), code) << text;
+    for (auto& [text, code] : bad)
+        EXPECT_EQ(ErrorOf<EConvertError>([&] { ParseZoneOffset(text); }).substr(0, 9), code) << text;
 }

@@ -9,23 +9,11 @@
 #include <limits>
 #include <random>
 
+#include "../base/Raised.h"
 #include "PythonCases.h"
 #include "base/Text.h"
 
 using namespace lumaris;
-
-namespace {
-
-std::string Hex(TByteView number) { return ToHex(number.data(), number.size()); }
-
-std::string ErrorOf(auto&& action) {
-    try {
-        action();
-    } catch (const EConvertError& error) { return error.what(); }
-    return "";
-}
-
-}  // namespace
 
 TEST(Number, AgreesWithPythonDecimals) {
     auto& cases = PythonCases("number_cases.py");
@@ -78,8 +66,8 @@ TEST(Number, DoublesKeepTheirShortestDecimal) {
         {1e-131, "80"},     {-5e-324, "80"}, {1e-130, "8002"},        {71798128844295.9, "C74850521D552B605B"},
         {0.1 + 0.2, "C01F"}};
     for (auto& [value, hex] : cases) EXPECT_EQ(Hex(TOCINumber::FromReal(value)), hex) << value;
-    EXPECT_EQ(ErrorOf([] { TOCINumber::FromReal(1e126); }), "ORA-01426: numeric overflow");
-    EXPECT_EQ(ErrorOf([] { TOCINumber::FromReal(NAN); }), "'NaN' is not a valid Oracle Number value");
+    EXPECT_EQ(ErrorOf<EConvertError>([] { TOCINumber::FromReal(1e126); }), "ORA-01426: numeric overflow");
+    EXPECT_EQ(ErrorOf<EConvertError>([] { TOCINumber::FromReal(NAN); }), "'NaN' is not a valid Oracle Number value");
 
     std::mt19937_64 random(3);
     for (int i = 0; i < 100000; ++i) {
@@ -102,9 +90,9 @@ TEST(Number, ReadsTextAndRefusesGarbage) {
     for (auto& [text, hex] : good) EXPECT_EQ(Hex(TOCINumber::FromText(text)), hex) << text;
     for (const char* text : {"", " ", "-", ".", "abc", "1x2", "12x", "1.2.3", "7 5", "5E", "5E+", "--1", "~1", "--~", "1e5x",
                              "12345678901234567890123456789012345678901"})
-        EXPECT_EQ(ErrorOf([&] { TOCINumber::FromText(text); }),
+        EXPECT_EQ(ErrorOf<EConvertError>([&] { TOCINumber::FromText(text); }),
                   Format("'%s' is not a valid Oracle Number value", text));
-    EXPECT_EQ(ErrorOf([] { TOCINumber::FromText("1e126"); }), "ORA-01426: numeric overflow");
+    EXPECT_EQ(ErrorOf<EConvertError>([] { TOCINumber::FromText("1e126"); }), "ORA-01426: numeric overflow");
 }
 
 TEST(Number, RefusesDamagedBytes) {
@@ -120,11 +108,11 @@ TEST(Number, RefusesDamagedBytes) {
     }
     uint8_t cell[22] = {22};
     EXPECT_THROW(OCINumberBytes(cell), EConvertError);
-    EXPECT_EQ(ErrorOf([] {
+    EXPECT_EQ(ErrorOf<EConvertError>([] {
                   TOCINumber::ToInt(TBytes{0xFF, 101});
               }),
               "ORA-01455: converting column overflows integer datatype");
-    EXPECT_EQ(ErrorOf([] { TOCINumber::ToBCD(TBytes{0}); }), "Cannot convert to Number to BCD");
+    EXPECT_EQ(ErrorOf<EConvertError>([] { TOCINumber::ToBCD(TBytes{0}); }), "Cannot convert to Number to BCD");
 
     std::mt19937 random(5);
     for (int i = 0; i < 200000; ++i) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/Bytes.h"
+#include "base/Text.h"
 
 namespace lumaris {
 
@@ -31,6 +32,7 @@ inline const TPythonCases& PythonCases(const std::string& script) {
     return cases;
 }
 
+inline std::string Hex(TByteView bytes) { return ToHex(bytes.data(), bytes.size()); }
 inline TBytes FromHex(std::string_view hex) {
     TBytes bytes;
     for (size_t i = 0; i + 1 < hex.size(); i += 2)

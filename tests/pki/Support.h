@@ -10,7 +10,7 @@
 #include <sstream>
 #include <string>
 
-#include "../base/CodeOf.h"
+#include "../base/Raised.h"
 #include "base/Bytes.h"
 #include "pki/Certificate.h"
 

@@ -2,7 +2,7 @@
 #include <fstream>
 #include <thread>
 
-#include "../base/CodeOf.h"
+#include "../base/Raised.h"
 #include "Peers.h"
 #include "tls/SSLIOHandler.h"
 #include "transport/TcpVio.h"

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <thread>
 
-#include "base/HxErrors.h"
+#include "../base/Raised.h"
 #include "transport/EventProcessor.h"
 #include "transport/Pipe.h"
 
@@ -13,14 +13,6 @@ using namespace lumaris;
 namespace {
 
 std::string TextOf(const THxReadOnlySequence& sequence) { return std::string(AsText(sequence.ToArray())); }
-
-template <class F>
-std::string ErrorOf(F action) {
-    try {
-        action();
-    } catch (const EError& error) { return error.what(); }
-    return "";
-}
 
 }  // namespace
 

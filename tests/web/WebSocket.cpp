@@ -7,6 +7,7 @@
 #include <atomic>
 #include <filesystem>
 
+#include "../base/Raised.h"
 #include "../transport/Peer.h"
 #include "../transport/Program.h"
 #include "base/Base64.h"
@@ -33,14 +34,6 @@ struct TServer {
     int Port;
     TProgram Program;
 };
-
-template <class F>
-std::string ErrorOf(F action) {
-    try {
-        action();
-    } catch (const std::exception& error) { return error.what(); }
-    return "";
-}
 
 std::string Next(THxWebSocketClient& client, THxWebSocketMessageType expected = mtText) {
     THxWebSocketMessageType type;
