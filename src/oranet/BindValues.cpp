@@ -22,67 +22,68 @@ namespace {
 constexpr uint16_t Utf16Charset = 1000;
 constexpr uint32_t Unlimited = 0x7FFFFFFF;
 
-uint32_t DefineLength(const TNetSvcCtx& svc, const TNetParam& param) {
+uint32_t DefineLength(const TNetAgreement& agreed, const TNetParam& param) {
     uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
     if (param.CharsetId == Utf16Charset) {
-        uint64_t length = uint64_t(size / 2) * uint64_t(GetMaxCharLength(Utf8CharsetForVersion(svc.ServerVersion)));
+        uint64_t length = uint64_t(size / 2) * uint64_t(GetMaxCharLength(Utf8CharsetForVersion(agreed.ServerVersion)));
         return uint32_t(std::min<uint64_t>(length, 4000));
     }
     return param.CharsetForm == 2 ? 2 * size : size;
 }
 
-uint32_t BindLength(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
+uint32_t BindLength(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
     bool wide = param.CharsetId == Utf16Charset;
     uint64_t size = uint64_t(std::max(param.Buffers.ValueSize, 0));
     if (size == 0) size = wide ? 2 : 1;
     if (IsTerminated(param.Buffers.DataType) && size > (wide ? 2u : 1u)) size -= wide ? 2 : 1;
 
-    int charset = param.CharsetId ? param.CharsetId : svc.ClientCharsetId;
+    int charset = param.CharsetId ? param.CharsetId : agreed.ClientCharsetId;
     uint64_t least = uint64_t(GetMinCharLength(charset));
     if (param.CharsetForm == 2) {
-        size = size * uint64_t(GetMaxCharLength(svc.ServerNationalCharsetId)) / least;
+        size = size * uint64_t(GetMaxCharLength(agreed.ServerNationalCharsetId)) / least;
     } else if (wide) {
-        size = size / 2 * uint64_t(GetMaxCharLength(svc.ServerCharsetId));
-    } else if (charset != svc.ClientCharsetId) {
-        size = size * uint64_t(GetMaxCharLength(svc.ClientCharsetId)) / least;
+        size = size / 2 * uint64_t(GetMaxCharLength(agreed.ServerCharsetId));
+    } else if (charset != agreed.ClientCharsetId) {
+        size = size * uint64_t(GetMaxCharLength(agreed.ClientCharsetId)) / least;
     }
-    uint64_t limit = !plSql ? uint64_t(svc.MaxVarcharSize) : svc.TTCLevel < 11 ? 32512 : 65534;
+    uint64_t limit = !plSql ? uint64_t(agreed.MaxVarcharSize) : agreed.TTCLevel < 11 ? 32512 : 65534;
     return uint32_t(std::min(size, limit));
 }
 
-uint32_t LongLength(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
+uint32_t LongLength(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
     uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
     uint32_t factor = 1;
-    if (IsUTF8CharsetId(svc.ClientCharsetId) && param.CharsetId && !IsUTF8CharsetId(param.CharsetId)) {
+    if (IsUTF8CharsetId(agreed.ClientCharsetId) && param.CharsetId && !IsUTF8CharsetId(param.CharsetId)) {
         factor = 3;
     } else if (plSql) {
-        factor = uint32_t(std::min(3, GetMaxCharLength(svc.ServerCharsetId)));
+        factor = uint32_t(std::min(3, GetMaxCharLength(agreed.ServerCharsetId)));
     }
     return factor > 1 && size >= 536870912 ? Unlimited : size * factor;
 }
 
 // A bind that is longer than the server takes in place; it stands behind the others.
-bool ExceedsInlineLimit(const TNetSvcCtx& svc, const TNetParam& bind, uint32_t limit) {
+bool ExceedsInlineLimit(const TNetAgreement& agreed, const TNetParam& bind, uint32_t limit) {
     if (bind.CharSize) return limit < bind.CharSize;
     if (limit < bind.DataSize) return true;
-    if ((svc.TTCLevel >= 15 && limit <= 4000) || bind.CharsetForm == 2 || svc.ClientCharsetId == svc.ServerCharsetId)
+    if ((agreed.TTCLevel >= 15 && limit <= 4000) || bind.CharsetForm == 2 ||
+        agreed.ClientCharsetId == agreed.ServerCharsetId)
         return false;
-    return uint64_t(bind.DataSize) * uint64_t(std::min(3, GetMaxCharLength(svc.ServerCharsetId))) > limit;
+    return uint64_t(bind.DataSize) * uint64_t(std::min(3, GetMaxCharLength(agreed.ServerCharsetId))) > limit;
 }
-bool IsDeferred(const TNetSvcCtx& svc, const TNetParam& bind, bool plSql) {
+bool IsDeferred(const TNetAgreement& agreed, const TNetParam& bind, bool plSql) {
     if (plSql) return false;
-    uint32_t inlineLong = uint32_t(svc.MaxStringSize);
+    uint32_t inlineLong = uint32_t(agreed.MaxStringSize);
     switch (bind.Buffers.DataType) {
         case TypeLong:
-            if (bind.DataSize == uint32_t(bind.Buffers.ValueSize)) return ExceedsInlineLimit(svc, bind, inlineLong);
+            if (bind.DataSize == uint32_t(bind.Buffers.ValueSize)) return ExceedsInlineLimit(agreed, bind, inlineLong);
             return inlineLong < bind.DataSize;
         case TypeLongRaw: return inlineLong < bind.DataSize;
         default: break;
     }
     if (!IsText(bind.Buffers.DataType)) return false;
-    uint32_t limit = uint32_t(svc.MaxVarcharSize);
-    bool converted = IsUTF8CharsetId(svc.ClientCharsetId) && bind.CharsetId && !IsUTF8CharsetId(bind.CharsetId);
-    return converted && svc.TTCLevel >= 15 ? limit < bind.DataSize : ExceedsInlineLimit(svc, bind, limit);
+    uint32_t limit = uint32_t(agreed.MaxVarcharSize);
+    bool converted = IsUTF8CharsetId(agreed.ClientCharsetId) && bind.CharsetId && !IsUTF8CharsetId(bind.CharsetId);
+    return converted && agreed.TTCLevel >= 15 ? limit < bind.DataSize : ExceedsInlineLimit(agreed, bind, limit);
 }
 
 // ---------------------------------------------------------------- values
@@ -191,7 +192,7 @@ void WriteDateTime(const TWriter&, TTNSConnection& connection, const uint8_t* ce
 void WriteZonedTime(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
     bool bytes = w.Param->Buffers.DataType == TypeTimeStampTZBytes;
     TByteView value = bytes ? TByteView(cell, 13) : CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes();
-    connection.WriteCLR(TimeStampTZToLocal(value, w.Svc->ConvertTimeZones));
+    connection.WriteCLR(TimeStampTZToLocal(value, w.Svc->Agreed().ConvertTimeZones));
 }
 void WriteInterval(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
     connection.WriteCLR(CellHandle<TNetIntervalDescriptor>(cell).Value.Bytes());
@@ -212,7 +213,7 @@ void WriteCursor(const TWriter& w, TTNSConnection& connection, const uint8_t* ce
 void WriteLob(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
     TByteView locator = CellHandle<TNetLobLocator>(cell).Locator;
     if (locator.size() < 2) return connection.WriteUB1(0);
-    if (w.Svc->TTCLevel > 5) {
+    if (w.Svc->Agreed().TTCLevel > 5) {
         locator = locator.first(std::min(locator.size(), LoadBE<uint16_t>(locator.data()) + size_t(2)));
         connection.WriteUB4(uint32_t(locator.size()));
     }
@@ -273,10 +274,10 @@ TBindWriter::TFunction ChooseFunction(uint16_t type) {
 
 }  // namespace
 
-TAnnouncedType AnnounceType(const TNetSvcCtx& svc, const TNetParam& param, bool plSql) {
+TAnnouncedType AnnounceType(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
     uint16_t type = param.Buffers.DataType;
     uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
-    auto textLength = [&] { return param.IsDefine ? DefineLength(svc, param) : BindLength(svc, param, plSql); };
+    auto textLength = [&] { return param.IsDefine ? DefineLength(agreed, param) : BindLength(agreed, param, plSql); };
     switch (type) {
         case TypeChar:
         case TypeString:
@@ -288,7 +289,7 @@ TAnnouncedType AnnounceType(const TNetSvcCtx& svc, const TNetParam& param, bool 
         case TypeInteger:
         case TypeFloat:
         case TypeUnsigned: return {TypeNumber, 22};
-        case TypeLong: return {TypeLong, LongLength(svc, param, plSql)};
+        case TypeLong: return {TypeLong, LongLength(agreed, param, plSql)};
         case TypeBinaryFloat: return {TypeFloatColumn, 4};
         case TypeBinaryDouble: return {TypeDoubleColumn, 8};
         case TypeRaw: return {TypeRaw, param.IsDefine ? size : std::max(size, 1u)};
@@ -341,7 +342,7 @@ void CheckBindValues(TNetSvcCtx& svc, const TNetParam& bind, uint32_t first, uin
     };
     auto checkTime = [&](TByteView time) {
         if (!HasKnownZone(time)) svc.AskForRegions();
-        TimeStampTZToLocal(time, svc.ConvertTimeZones);
+        TimeStampTZToLocal(time, svc.Agreed().ConvertTimeZones);
     };
     switch (bind.Buffers.DataType) {
         case TypeFloat:
@@ -384,7 +385,7 @@ TBindWriter ChooseBindWriter(TNetSvcCtx& svc, TNetParam& bind, bool plSql) {
     writer.Caller = &GetEncodingByCharsetId(svc, bind.CharsetId);
     writer.Unit = writer.Caller == &TEncoding::Unicode() ? 2 : 1;
     if (bind.Buffers.DataType == TypeLongRaw) writer.Wire = writer.Caller;
-    writer.Deferred = IsDeferred(svc, bind, plSql);
+    writer.Deferred = IsDeferred(svc.Agreed(), bind, plSql);
     return writer;
 }
 

@@ -8,6 +8,7 @@
 namespace lumaris {
 
 class TNetSvcCtx;
+struct TNetAgreement;
 class TTNSConnection;
 
 // The type and the length with which a parameter is announced.
@@ -15,7 +16,7 @@ struct TAnnouncedType {
     uint8_t WireType;
     uint32_t MaxLength;
 };
-TAnnouncedType AnnounceType(const TNetSvcCtx& svc, const TNetParam& param, bool plSql);
+TAnnouncedType AnnounceType(const TNetAgreement& agreed, const TNetParam& param, bool plSql);
 
 struct TBindWriter {
     // Writes one value that isn't NULL. `length` is its cell of the length array, or null.

@@ -106,18 +106,20 @@ void TSurrogatesEncoding::Encode(std::string_view text, TBytes& bytes) const {
 }
 
 const TEncoding& GetEncodingByCharsetId(const TNetSvcCtx& svc, int charsetId) {
-    if (charsetId == 0 || charsetId == svc.ClientCharsetId || IsUTF8CharsetId(charsetId)) return TEncoding::UTF8();
+    if (charsetId == 0 || charsetId == svc.Agreed().ClientCharsetId || IsUTF8CharsetId(charsetId))
+        return TEncoding::UTF8();
     int codePage = CharsetIdToCodePage(charsetId);
     return codePage ? TEncoding::Get(codePage) : TEncoding::UTF8();
 }
 
 const TEncoding& GetCharEncoding(const TNetSvcCtx& svc) {
-    return svc.ClientCharsetId == CharsetUTF8 ? TSurrogatesEncoding::Instance() : TEncoding::UTF8();
+    return svc.Agreed().ClientCharsetId == CharsetUTF8 ? TSurrogatesEncoding::Instance() : TEncoding::UTF8();
 }
 
 const TEncoding& GetNCharEncoding(const TNetSvcCtx& svc) {
-    if (svc.TTCLevel >= 13) return TEncoding::BigEndianUnicode();
-    return GetEncodingByCharsetId(svc, svc.TTCLevel < 8 ? svc.ClientCharsetId : svc.ServerNationalCharsetId);
+    if (svc.Agreed().TTCLevel >= 13) return TEncoding::BigEndianUnicode();
+    return GetEncodingByCharsetId(
+        svc, svc.Agreed().TTCLevel < 8 ? svc.Agreed().ClientCharsetId : svc.Agreed().ServerNationalCharsetId);
 }
 
 }  // namespace lumaris

@@ -16,7 +16,7 @@ constexpr int ErrorBadObject = 301;
 
 class TDescribeReader {
 public:
-    explicit TDescribeReader(TNetSvcCtx& svc) : in_(svc.GetConnection()), level_(svc.TTCLevel) {}
+    explicit TDescribeReader(TNetSvcCtx& svc) : in_(svc.GetConnection()), level_(svc.Agreed().TTCLevel) {}
 
     std::unique_ptr<TNetDescribeParam> OptionalObject(TNetHandle* parent) {
         return Present() ? Object(parent) : nullptr;

@@ -137,10 +137,9 @@ void LinkSessions(TOciTable& table) {
         });
     };
     table.OCIServerDetach = [](void*, void*, uint32_t) { return int32_t(Success); };
-    table.OCISessionBegin = [](void* svc, void* err, void* session, uint32_t credentials, uint32_t mode) {
+    table.OCISessionBegin = [](void* svc, void* err, void* session, uint32_t, uint32_t mode) {
         return With<TNetSvcCtx, TNetSessionHandle>(svc, session, [&](TNetSvcCtx& context, TNetSessionHandle& who) {
-            context.Session = &who;
-            return context.Logon(ErrorOf(err), credentials, mode);
+            return context.Logon(ErrorOf(err), who, mode);
         });
     };
     table.OCISessionEnd = [](void* svc, void* err, void*, uint32_t) {

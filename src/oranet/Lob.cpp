@@ -58,7 +58,7 @@ struct TNetLobOperation {
 private:
     void WriteRequest(TNetSvcCtx& svc) {
         TTNSConnection& connection = svc.GetConnection();
-        bool newer = svc.TTCLevel >= 9;
+        bool newer = svc.Agreed().TTCLevel >= 9;
         svc.SendPiggybacks();
         svc.WriteFunctionHeader(FnLob);
         connection.WriteBool(!Locator.empty());
@@ -77,7 +77,7 @@ private:
             connection.WriteUB4(SourceOffset);
             connection.WriteUB4(DestOffset);
             connection.WriteBool(SendAmount);
-            if (svc.TTCLevel >= 10) connection.WriteZeros(6);
+            if (svc.Agreed().TTCLevel >= 10) connection.WriteZeros(6);
         }
         connection.WriteBuf(Locator);
         if (CharsetId) connection.WriteUB4(CharsetId);
@@ -160,17 +160,17 @@ int32_t TNetLobLocator::SetAttribute(const void* value, uint32_t size, uint32_t 
 
 const TEncoding& TNetLobLocator::GetDataEncoding(const TNetSvcCtx& svc, bool reading, uint8_t form,
                                                  uint16_t& charsetId) const {
-    charsetId = svc.ClientCharsetId;
-    int version = svc.ServerVersionNumber;
+    charsetId = svc.Agreed().ClientCharsetId;
+    int version = svc.Agreed().ServerVersionNumber;
     if (Locator.size() > 6 && Locator[6] & 0x80) {
         if (version / 10 == 816 || version / 10 == 817) return TEncoding::Unicode();
-        return svc.TTCLevel >= 9 ? TEncoding::BigEndianUnicode() : TOracleIntArrayEncoding::Instance();
+        return svc.Agreed().TTCLevel >= 9 ? TEncoding::BigEndianUnicode() : TOracleIntArrayEncoding::Instance();
     }
     bool release81 = version / 100 == 81;
     if (form == 2) return release81 && !reading ? TEncoding::UTF8() : GetNCharEncoding(svc);
     if (!release81 || !reading) return TEncoding::UTF8();
-    charsetId = svc.ServerCharsetId;
-    return GetEncodingByCharsetId(svc, svc.ServerCharsetId);
+    charsetId = svc.Agreed().ServerCharsetId;
+    return GetEncodingByCharsetId(svc, svc.Agreed().ServerCharsetId);
 }
 
 void TNetLobLocator::AssignLocator(const TNetLobLocator& source) {
@@ -230,7 +230,7 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
     if (IsText()) {
         caller = &ClientEncoding(svc, charset);
         data = &GetDataEncoding(svc, true, form, charsetId);
-        int id = charset ? charset : svc.ClientCharsetId;
+        int id = charset ? charset : svc.Agreed().ClientCharsetId;
         least = caller == wide ? 2 : uint32_t(GetMinCharLength(id));
         most = caller == wide ? 2 : uint32_t(GetMaxCharLength(id));
     }
@@ -299,7 +299,8 @@ int32_t TNetLobLocator::Write(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t&
     if (IsText()) {
         const TEncoding& caller = ClientEncoding(svc, charset);
         const TEncoding& data = GetDataEncoding(svc, false, form, call.CharsetId);
-        int width = &caller == &TEncoding::Unicode() ? 2 : GetMinCharLength(charset ? charset : svc.ServerCharsetId);
+        int width =
+            &caller == &TEncoding::Unicode() ? 2 : GetMinCharLength(charset ? charset : svc.Agreed().ServerCharsetId);
         bytes *= uint64_t(width);
         call.Data = {static_cast<const uint8_t*>(buffer), size_t(std::min<uint64_t>(bytes, size))};
         if (&caller != &data) call.Data = converted = TEncoding::Convert(caller, data, call.Data);
@@ -346,7 +347,7 @@ int32_t TNetLobLocator::CreateTemporary(TNetSvcCtx& svc, TNetErrorHandle* error,
     Prefetch.reset();
 
     uint16_t charsetId = CharsetBytes;
-    if (text) charsetId = CharsetForm == 2 ? svc.ServerNationalCharsetId : svc.ClientCharsetId;
+    if (text) charsetId = CharsetForm == 2 ? svc.Agreed().ServerNationalCharsetId : svc.Agreed().ClientCharsetId;
     TNetLobOperation call{.Code = TNetLobOperation::CreateTemporary,
                           .Locator = Locator,
                           .SendAmount = true,

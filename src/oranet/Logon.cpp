@@ -59,7 +59,7 @@ void TNetAuthLogon::SendAuth(uint8_t function, const TNetCredentials& who) {
         flags |= 1;
     } else {
         flags |= newPassword.empty() ? 0x101 : 0x102;
-        keys_.UnpaddedKeys = svc_.ServerCompileCaps.size() > 4 && (svc_.ServerCompileCaps[4] & 2);
+        keys_.UnpaddedKeys = svc_.Agreed().ServerCompileCaps.size() > 4 && (svc_.Agreed().ServerCompileCaps[4] & 2);
         pairs.push_back({"AUTH_PASSWORD", EncryptPassword(keys_, user, password), 0});
         if (!newPassword.empty())
             pairs.push_back({"AUTH_NEWPASSWORD", EncryptPassword(keys_, user, password, newPassword), 0});
@@ -68,8 +68,8 @@ void TNetAuthLogon::SendAuth(uint8_t function, const TNetCredentials& who) {
         pairs.push_back({"AUTH_SESSKEY", keys_.EncryptedClientSessionKey, 1});
         pairs.push_back({"AUTH_PBKDF2_SPEEDY_KEY", keys_.EncryptedSpeedyKey, 1});
         if (keys_.ServerSessionKey.size() > 16) pairs.push_back({"AUTH_ACL", "4400", 1});
-        if (svc_.ClientCharsetId != 0)
-            pairs.push_back({"SESSION_CLIENT_CHARSET", Format("%d", svc_.ClientCharsetId), 1});
+        if (svc_.Agreed().ClientCharsetId != 0)
+            pairs.push_back({"SESSION_CLIENT_CHARSET", Format("%d", svc_.Agreed().ClientCharsetId), 1});
         pairs.push_back({"SESSION_CLIENT_VERSION", "301989888", 1});
     }
     pairs.push_back({"AUTH_TERMINAL", ClientHostName, 0});

@@ -90,22 +90,6 @@ public:
         readPos_ += value.size() + 1;
         return true;
     }
-    // The next CLR value: a view of the packet when that holds it whole, else gathered
-    // in `scratch`. Valid until the next read. The way for row data.
-    TByteView ReadCLRView(TBytes& scratch) {
-        size_t left = received_ - readPos_;
-        if (left) [[likely]] {
-            const uint8_t* p = receive_.data() + readPos_;
-            size_t length = *p;
-            if (length <= 252 && length < left) [[likely]] {
-                readPos_ += length + 1;
-                return {p + 1, length};
-            }
-        }
-        ReadCLRBytes(scratch);
-        // An empty value has an address too: it may go to memcpy.
-        return scratch.empty() ? TByteView(receive_.data(), 0) : TByteView(scratch);
-    }
     // Replaces the content of `bytes`; drops what is beyond the maximum.
     void ReadCLRBytes(TBytes& bytes, size_t maximum = LongestValue);
     TBytes ReadCLRBytes() {
@@ -122,7 +106,9 @@ public:
     std::string ReadUB4LenString();
     void SkipUB4LenBytes();
 
-    TBytes ReadShortBytes(size_t count);    // a length byte in place of `count` when they are on
+    // A length byte in place of `count` when they are on. Belongs to the set of wire forms;
+    // no message that is read here has one.
+    TBytes ReadShortBytes(size_t count);
     std::string ReadZText(size_t maximum);  // up to a byte 0 or `maximum` bytes
     TBytes ReadRest();                      // what the current packet still holds
 

@@ -8,12 +8,13 @@
 //             < 2, time zone and field version, the server's table
 //
 // Two-byte integers are little-endian here, except in the block and the tables.
-#include <ctime>
+#include "oranet/Negotiation.h"
+
+#include <algorithm>
 
 #include "base/Text.h"
 #include "oranet/DataTypeTables.h"
 #include "oranet/NetText.h"
-#include "oranet/SvcCtx.h"
 
 namespace lumaris {
 
@@ -74,8 +75,16 @@ TBytes TableBytes(std::string_view notation, bool wide) {
 
 }  // namespace
 
-void TNetSvcCtx::SendProtocolRequest() {
-    TTNSConnection& out = GetConnection();
+void TNetAgreement::Negotiate(TTNSConnection& connection, int32_t clientUtcOffset, bool passwordChange) {
+    connection.SetForms(TTtcStream::FixedLittle, TTtcStream::Variable);
+    SendProtocolRequest(connection);
+    ReadProtocolReply(connection);
+    ChooseCharsetAndLimits();
+    NegotiateDataTypes(connection, clientUtcOffset, passwordChange);
+    ReadDataTypesReply(connection);
+}
+
+void TNetAgreement::SendProtocolRequest(TTNSConnection& out) {
     constexpr uint8_t versions[] = {6, 5, 4, 3, 2, 1, 0};
     out.WriteUB1(MsgProtocol);
     out.WriteBuf(versions);
@@ -83,8 +92,7 @@ void TNetSvcCtx::SendProtocolRequest() {
     out.WriteUB1(0);
 }
 
-void TNetSvcCtx::ReadProtocolReply() {
-    TTNSConnection& in = GetConnection();
+void TNetAgreement::ReadProtocolReply(TTNSConnection& in) {
     if (in.ReadUB1() != MsgProtocol) throw EProtocolError();
     TTCLevel = in.ReadUB1();
     in.ReadUB1();
@@ -115,7 +123,7 @@ void TNetSvcCtx::ReadProtocolReply() {
     in.SetTTCLevel(TTCLevel);
 }
 
-void TNetSvcCtx::ChooseCharsetAndLimits() {
+void TNetAgreement::ChooseCharsetAndLimits() {
     // Never UTF8 (871) where the server knows a better one: it converts then.
     if (ClientCharsetId == 0 || IsUTF8CharsetId(ClientCharsetId))
         ClientCharsetId = ServerCharsetId == 873 ? 873 : Utf8CharsetForVersion(ServerVersion);
@@ -124,7 +132,7 @@ void TNetSvcCtx::ChooseCharsetAndLimits() {
     MaxStringSize = TTCLevel >= 15 ? 32767 : MaxVarcharSize;
 }
 
-uint8_t TNetSvcCtx::FieldVersion() const {
+uint8_t TNetAgreement::FieldVersion() const {
     if (TTCLevel < 13) return 0;
     if (ServerCompileCaps.size() < 42) return 18;
     if (TTCLevel >= 25) return 40;
@@ -132,8 +140,8 @@ uint8_t TNetSvcCtx::FieldVersion() const {
     return TTCLevel >= 17 ? uint8_t(TTCLevel + 14) : 26;
 }
 
-void TNetSvcCtx::NegotiateDataTypes(uint8_t fieldVersion, bool passwordChange) {
-    TTNSConnection& out = GetConnection();
+void TNetAgreement::NegotiateDataTypes(TTNSConnection& out, int32_t clientUtcOffset, bool passwordChange) const {
+    const uint8_t fieldVersion = FieldVersion();
     out.WriteUB1(MsgDataTypes);
     out.WriteUB2(ClientCharsetId);
     out.WriteUB2(ClientCharsetId);
@@ -158,7 +166,7 @@ void TNetSvcCtx::NegotiateDataTypes(uint8_t fieldVersion, bool passwordChange) {
         out.WriteBuf({RuntimeCaps, runtimeSize});
     }
     if (modern) {
-        int behindUtc = -ClientUtcOffset;
+        int behindUtc = -clientUtcOffset;
         uint8_t zone[TimeZoneBlockSize] = {0x80, 0,   0, 0, uint8_t(behindUtc / 60 + 60), uint8_t(behindUtc % 60 + 60),
                                            0,    0x80};
         zone[14] = fieldVersion;
@@ -172,11 +180,10 @@ void TNetSvcCtx::NegotiateDataTypes(uint8_t fieldVersion, bool passwordChange) {
     }
 }
 
-void TNetSvcCtx::ReadDataTypesReply(uint8_t fieldVersion) {
-    TTNSConnection& in = GetConnection();
+void TNetAgreement::ReadDataTypesReply(TTNSConnection& in) {
     bool modern = TTCLevel >= 13;
     if (in.ReadUB1() != MsgDataTypes) throw EProtocolError();
-    ConvertTimeZones = modern && in.ReadBytes(TimeZoneBlockSize)[14] != fieldVersion;
+    ConvertTimeZones = modern && in.ReadBytes(TimeZoneBlockSize)[14] != FieldVersion();
     constexpr int longestTable = 65536;
     for (int zeros = 0, count = 0; zeros < 2; count++) {
         if (count == longestTable) throw EProtocolError();

@@ -259,7 +259,7 @@ void ReadXml(TNetSvcCtx& svc, TNetPickleReader& in, TNetOpaqueInstance& instance
     // Newer servers put 34 bytes in that they don't take back.
     constexpr size_t flagAt = 3, extraAt = 5, extraSize = 34;
     constexpr uint8_t hasExtra = 16;
-    if (svc.TTCLevel <= 14 || image.size() <= flagAt || !(image[flagAt] & hasExtra)) return;
+    if (svc.Agreed().TTCLevel <= 14 || image.size() <= flagAt || !(image[flagAt] & hasExtra)) return;
     if (image.size() < extraAt + extraSize) RaiseFault(BadValue);
     instance.Image[flagAt] = 0;
     instance.Image.erase(instance.Image.begin() + extraAt, instance.Image.begin() + extraAt + extraSize);
@@ -361,15 +361,15 @@ namespace {
 
 // Values WITH LOCAL TIME ZONE stand in images so many minutes away from those in columns.
 // Only a server of that kind can confirm it; both ways use the same distance.
-int LocalZoneShift(const TNetSvcCtx& svc) { return svc.DbTimeZoneOffset + 420; }
+int LocalZoneShift(const TNetSvcCtx& svc) { return svc.DbTimeZoneOffset() + 420; }
 
 const TEncoding& CallerEncoding(const TNetSvcCtx& svc) {
     return svc.Env() && svc.Env()->UTF16Mode ? TEncoding::Unicode() : TEncoding::UTF8();
 }
 const TEncoding& ImageEncoding(const TNetSvcCtx& svc, const TNetTypeAttribute& attribute) {
     if (attribute.IsNational()) return TEncoding::BigEndianUnicode();
-    if (svc.ServerCharsetId == CharsetUTF8) return TSurrogatesEncoding::Instance();
-    return GetEncodingByCharsetId(svc, svc.ServerCharsetId);
+    if (svc.Agreed().ServerCharsetId == CharsetUTF8) return TSurrogatesEncoding::Instance();
+    return GetEncodingByCharsetId(svc, svc.Agreed().ServerCharsetId);
 }
 
 TByteView Copy(TBytes& scratch, TByteView bytes) {
@@ -423,8 +423,8 @@ TByteView ScalarToImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, con
             TByteView bytes = stamp->Value.Bytes();
             if (!HasKnownZone(bytes)) svc.AskForRegions();
             constexpr int zonesAsTheyAreSince = 22;
-            if (attribute.TypeCode == TypeTimeStampTZ && svc.TTCLevel < zonesAsTheyAreSince)
-                return Copy(scratch, TimeStampTZToLocal(bytes, svc.ConvertTimeZones));
+            if (attribute.TypeCode == TypeTimeStampTZ && svc.Agreed().TTCLevel < zonesAsTheyAreSince)
+                return Copy(scratch, TimeStampTZToLocal(bytes, svc.Agreed().ConvertTimeZones));
             if (attribute.TypeCode == TypeTimeStampLTZ)
                 return Copy(scratch, AddMinutesToDateTimeBytes(bytes, LocalZoneShift(svc)));
             return bytes;
@@ -484,7 +484,7 @@ void ScalarFromImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteV
             auto& value = SlotObject<TNetDateTimeDescriptor>(slot, parent, attribute.DescriptorType()).Value;
             constexpr int fixedOffsetsUntil = 10;
             if (attribute.TypeCode == TypeTimeStampTZ)
-                return value.SetBytes(TimeStampTZToUTC(bytes, svc.TTCLevel <= fixedOffsetsUntil));
+                return value.SetBytes(TimeStampTZToUTC(bytes, svc.Agreed().TTCLevel <= fixedOffsetsUntil));
             if (attribute.TypeCode == TypeTimeStampLTZ)
                 return value.SetBytes(AddMinutesToDateTimeBytes(bytes, -LocalZoneShift(svc)));
             return value.SetBytes(bytes);

@@ -378,7 +378,7 @@ void TNetObjectType::ReadTypeShape(TNetSvcCtx& svc, TNetErrorHandle* error) {
     CheckNetStatus(statement.Execute(error, 1), error);
     if (result != 0 || oidLength != Oid.size())
         throw EDBError(ObjectNotFound, Format("Object %s.%s does not exist.", Schema, Name));
-    ParseShape(images[0].View(), svc.ServerCharsetId);
+    ParseShape(images[0].View(), svc.Agreed().ServerCharsetId);
     // The names as the dictionary has them: those asked for may be a synonym's.
     if (!byOid) ReadNames(svc, error);
 }

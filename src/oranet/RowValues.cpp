@@ -179,16 +179,16 @@ void CheckRegion(const TDecoder& d, bool isKnown) {
 // The time that a clock in the value's own zone, or in the session's, showed.
 TDateTimeBytes WallTime(const TDecoder& d, TByteView value) {
     const bool hasZone = d.WireType == TypeTimeStampTZ;
-    const bool isKnown = hasZone ? HasKnownZone(value) : d.Svc->SessionZone.IsKnown();
+    const bool isKnown = hasZone ? HasKnownZone(value) : d.Svc->SessionZone().IsKnown();
     CheckRegion(d, isKnown);
     if (!isKnown) return UnknownLocalTime();
     if (hasZone) return TimeStampTZToLocalTimeStamp(value);
-    return AddZoneToDateTimeBytes(value, d.Svc->SessionZone, -d.Svc->DbTimeZoneOffset);
+    return AddZoneToDateTimeBytes(value, d.Svc->SessionZone(), -d.Svc->DbTimeZoneOffset());
 }
 TDateTimeBytes ZonedTime(const TDecoder& d, TByteView value) {
     CheckRegion(d, HasKnownZone(value));
-    bool old = d.Svc->TTCLevel <= 10;
-    return old || d.Svc->ConvertTimeZones ? TimeStampTZToUTC(value, old) : TDateTimeBytes(value);
+    bool old = d.Svc->Agreed().TTCLevel <= 10;
+    return old || d.Svc->Agreed().ConvertTimeZones ? TimeStampTZToUTC(value, old) : TDateTimeBytes(value);
 }
 
 uint32_t StoreBytes(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {

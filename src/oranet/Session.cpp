@@ -50,36 +50,30 @@ std::string Shielded(std::string_view statement, std::string_view onError = "NUL
 }  // namespace
 
 void TNetSvcCtx::Attach(bool passwordChange) {
-    ServerVersionNumber = 0;
-    VersionBanner.clear();
+    agreed_.ServerVersionNumber = 0;
+    versionBanner_.clear();
     TTNSConnection& connection = GetConnection();
-    connection.ConnectAddressList(ParseServerAddress(Server ? Server->ServerString : ""), ConnectTimeout);
-    connection.SetForms(TTtcStream::FixedLittle, TTtcStream::Variable);
-    ForgetCursors();
-    SendProtocolRequest();
-    ReadProtocolReply();
-    ChooseCharsetAndLimits();
-    uint8_t fieldVersion = FieldVersion();
-    NegotiateDataTypes(fieldVersion, passwordChange);
-    ReadDataTypesReply(fieldVersion);
+    connection.ConnectAddressList(ParseServerAddress(server_ ? server_->ServerString : ""), connectTimeout_);
+    ForgetLogon();
+    agreed_.Negotiate(connection, clientUtcOffset_, passwordChange);
 }
 
-int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, uint32_t, uint32_t mode) {
-    if (LoggedOn || !Session) {
-        if (error) error->Store(-1, LoggedOn ? "Already logged on" : "The session handle is missing");
+int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, const TNetSessionHandle& session, uint32_t mode) {
+    if (loggedOn_) {
+        if (error) error->Store(-1, "Already logged on");
         return oci::Error;
     }
     return Guard(error, nullptr, [&] {
-        TNetCredentials who{Session->UserName, Session->Password, "", mode};
+        TNetCredentials who{session.UserName, session.Password, "", mode};
         try {
             Attach(false);
             if (!who.User.empty() && who.Password.empty())
                 throw EDBError(1005, "ORA-01005: null password given; logon denied\n");
             int32_t status = Authenticate(error, who);
             if (!Succeeded(status)) return status;
-            if (!ServerVersionNumber) AskVersion();  // the logon of old servers doesn't tell it
-            TNetErrorHandle setup(Env());            // `error` may hold what the server wants the user to know
-            RunSessionSetup(&setup);
+            if (!agreed_.ServerVersionNumber) AskVersion();  // the logon of old servers doesn't tell it
+            TNetErrorHandle setup(Env());                    // `error` may hold what the server wants the user to know
+            RunSessionSetup(&setup, session.ClientIdentifier);
             BeginSession();
             return status;
         } catch (const ENetBreak&) {
@@ -93,55 +87,55 @@ int32_t TNetSvcCtx::Logon(TNetErrorHandle* error, uint32_t, uint32_t mode) {
 
 void TNetSvcCtx::BeginSession() {
     GetConnection().SetDeadline({});  // calls may take their time
-    LoggedOn = true;
+    loggedOn_ = true;
 }
 
 int32_t TNetSvcCtx::Authenticate(TNetErrorHandle* error, const TNetCredentials& who) {
     TNetAuthLogon* auth = nullptr;
-    if (TTCLevel >= 5) logon_.reset(auth = new TNetAuthLogon(*this));
+    if (agreed_.TTCLevel >= 5) logon_.reset(auth = new TNetAuthLogon(*this));
     else logon_ = std::make_unique<TNetLegacyLogon>(*this);
 
     int32_t status = oci::Success;
-    if (TTCLevel < 6 || !who.User.empty()) {
+    if (agreed_.TTCLevel < 6 || !who.User.empty()) {
         status = logon_->Phase1(error, who);
         if (!Succeeded(status)) return status;
     }
     status = logon_->Phase2(error, who);
     if (Succeeded(status) && auth) {
         GetConnection().Negotiator().Rekey(auth->CombinedKey());
-        AuditBanner = auth->AuditBanner();
+        auditBanner_ = auth->AuditBanner();
     }
     return status;
 }
 
 // One block does all of the set-up, so that it costs one round trip.
-void TNetSvcCtx::RunSessionSetup(TNetErrorHandle* error) {
+void TNetSvcCtx::RunSessionSetup(TNetErrorHandle* error, const std::string& clientIdentifier) {
     int32_t version = GetServerVersionNumber(error);
     std::string block;
     std::vector<std::string> binds;
-    if (!Session->ClientIdentifier.empty() && version >= 9000) {
+    if (!clientIdentifier.empty() && version >= 9000) {
         std::string literal;
-        for (char c : Session->ClientIdentifier) literal.append(c == '\'' ? 2 : 1, c);
+        for (char c : clientIdentifier) literal.append(c == '\'' ? 2 : 1, c);
         block += Shielded("DBMS_SESSION.SET_IDENTIFIER('" + literal + "');");
     }
     if (version >= 8100) {
-        int32_t minutes = std::abs(ClientUtcOffset);
+        int32_t minutes = std::abs(clientUtcOffset_);
         block += Format(
             " BEGIN   EXECUTE IMMEDIATE 'alter session set TIME_ZONE = ''%s%d:%02d'''; "
             " EXCEPTION   WHEN OTHERS THEN    NULL;  END; ",
-            ClientUtcOffset < 0 ? "-" : "+", minutes / 60, minutes % 60);
+            clientUtcOffset_ < 0 ? "-" : "+", minutes / 60, minutes % 60);
     }
     char zone[31] = {};
     uint16_t zoneLength = 0;
-    DbTimeZoneOffset = 0;
-    if (TTCLevel >= 8) {
+    dbTimeZoneOffset_ = 0;
+    if (agreed_.TTCLevel >= 8) {
         block += Shielded("SELECT TZ_OFFSET(DBTIMEZONE) INTO :TimeZone FROM SYS.DUAL;", ":TimeZone := '+00:00';");
         binds.push_back("TimeZone");
     }
     int32_t stringSize = 0;
-    if (TTCLevel >= 17) {
-        MaxVarcharSize = MaxStringSize;
-    } else if (TTCLevel >= 13 && version >= 12100) {
+    if (agreed_.TTCLevel >= 17) {
+        agreed_.MaxVarcharSize = agreed_.MaxStringSize;
+    } else if (agreed_.TTCLevel >= 13 && version >= 12100) {
         block += Shielded("SELECT LENGTH(RPAD('X', 32767, 'X')) INTO :MaxStrLen FROM DUAL;");
         binds.push_back("MaxStrLen");
     }
@@ -151,7 +145,7 @@ void TNetSvcCtx::RunSessionSetup(TNetErrorHandle* error) {
     statement.SvcCtx = this;
     statement.PrepareBlock("BEGIN " + block + " END;", binds);
     uint32_t position = 0;
-    if (TTCLevel >= 8) {
+    if (agreed_.TTCLevel >= 8) {
         TNetBuffers buffers;
         buffers.DataType = oci::TypeVarchar;
         buffers.Value = reinterpret_cast<uint8_t*>(zone);
@@ -166,15 +160,15 @@ void TNetSvcCtx::RunSessionSetup(TNetErrorHandle* error) {
         buffers.ValueSize = sizeof stringSize;
         statement.BindByPos(error, ++position, buffers);
         Run(statement, error);
-        MaxVarcharSize = std::clamp(stringSize, 4000, 32767);
+        agreed_.MaxVarcharSize = std::clamp(stringSize, 4000, 32767);
     } else {
         Run(statement, error);
     }
-    DbTimeZoneOffset = OffsetMinutes({zone, std::min<size_t>(zoneLength, sizeof zone)});
+    dbTimeZoneOffset_ = OffsetMinutes({zone, std::min<size_t>(zoneLength, sizeof zone)});
 }
 
 int32_t TNetSvcCtx::GetServerVersionNumber(TNetErrorHandle* error) {
-    if (ServerVersionNumber != 0) return ServerVersionNumber;
+    if (agreed_.ServerVersionNumber != 0) return agreed_.ServerVersionNumber;
     constexpr size_t longest = 4000;
     std::string product(longest + 1, 0), version(longest + 1, 0);
     uint16_t lengths[2] = {};
@@ -202,7 +196,7 @@ int32_t TNetSvcCtx::GetServerVersionNumber(TNetErrorHandle* error) {
         if (!TryToInt64(text.substr(0, dot), part) || part < 0 || part > 99 || number > 100000) return 0;
         number = number * 10 + int32_t(part);
     }
-    return ServerVersionNumber = number;
+    return agreed_.ServerVersionNumber = number;
 }
 
 void TNetSvcCtx::AskForRegions() {
@@ -230,14 +224,13 @@ void TNetSvcCtx::AskForRegions() {
 
 // Nobody waits longer for an answer that he can do without than he would for a connection.
 void TNetSvcCtx::LimitWaiting(int64_t milliseconds) {
-    if (ConnectTimeout > 0) milliseconds = std::min(milliseconds, ConnectTimeout * int64_t(1000));
+    if (connectTimeout_ > 0) milliseconds = std::min(milliseconds, connectTimeout_ * int64_t(1000));
     GetConnection().SetDeadline(TDeadline::After(milliseconds));
 }
 
 int32_t TNetSvcCtx::Logoff(TNetErrorHandle*) {
-    if (!LoggedOn) return oci::Error;
+    if (!loggedOn_) return oci::Error;
     if (GetConnection().Deadline().Never()) LimitWaiting(MaxSilence);
-    for (auto& statement : LobStatements) statement.reset();
     try {
         if (GetConnection().Deadline().Passed()) GetConnection().Abort();
         WriteFunctionHeader(FnLogoff);
@@ -250,25 +243,23 @@ int32_t TNetSvcCtx::Logoff(TNetErrorHandle*) {
 }
 
 void TNetSvcCtx::CloseConnection() {
-    if (Connection.HasConnection()) GetConnection().Disconnect();
-    LoggedOn = askedForRegions_ = false;
-    ForgetCursors();
-    tempLobFrees_.clear();
+    if (connection_.HasConnection()) GetConnection().Disconnect();
+    loggedOn_ = askedForRegions_ = false;
+    ForgetLogon();
     logon_.reset();
     ForgetTypes();
 }
 
-void TNetSvcCtx::ForgetCursors() {
-    cursors_->SvcCtx = nullptr;
-    cursors_ = std::make_shared<TLogonCursors>(this);
-    sentCursorCloses_.clear();
+void TNetSvcCtx::ForgetLogon() {
+    cleanup_->EndLogon();
+    cleanup_ = std::make_shared<TLogonCleanup>(this);
 }
 
 int32_t TNetSvcCtx::Commit(TNetErrorHandle* error) { return EndTransaction(FnCommit, error); }
 int32_t TNetSvcCtx::Rollback(TNetErrorHandle* error) { return EndTransaction(FnRollback, error); }
 
 int32_t TNetSvcCtx::EndTransaction(uint8_t function, TNetErrorHandle* error) {
-    if (!LoggedOn) return NotLoggedOn(error);
+    if (!loggedOn_) return NotLoggedOn(error);
     return Guard(error, nullptr, [&] {
         SendPiggybacks();
         WriteFunctionHeader(function);
@@ -277,7 +268,7 @@ int32_t TNetSvcCtx::EndTransaction(uint8_t function, TNetErrorHandle* error) {
 }
 
 int32_t TNetSvcCtx::Break(TNetErrorHandle* error) {
-    if (!LoggedOn) return NotLoggedOn(error);
+    if (!loggedOn_) return NotLoggedOn(error);
     try {
         GetConnection().SendBreak();
         return oci::Success;
@@ -295,10 +286,10 @@ int32_t TNetSvcCtx::ChangePassword(TNetErrorHandle* error, const void* user, uin
         TNetCredentials who{OCITextToStr(utf16, user, userSize), OCITextToStr(utf16, oldPassword, oldSize),
                             OCITextToStr(utf16, newPassword, newSize), 0};
         if (Trim(who.NewPassword).empty()) throw EDBError(988, "ORA-00988: missing or invalid password(s)\n");
-        if (!LoggedOn) {
+        if (!loggedOn_) {
             try {
                 Attach(true);
-                if (TTCLevel < 5) RaiseNotSupported();
+                if (agreed_.TTCLevel < 5) RaiseNotSupported();
                 logon_ = std::make_unique<TNetAuthLogon>(*this);
                 int32_t status = logon_->Phase1(error, who);
                 if (!Succeeded(status)) return status;
@@ -310,7 +301,7 @@ int32_t TNetSvcCtx::ChangePassword(TNetErrorHandle* error, const void* user, uin
         auto* auth = dynamic_cast<TNetAuthLogon*>(logon_.get());
         if (!auth) RaiseNotSupported();
         int32_t status = auth->Phase2(error, who);
-        if (Succeeded(status) && !LoggedOn) {
+        if (Succeeded(status) && !loggedOn_) {
             GetConnection().Negotiator().Rekey(auth->CombinedKey());
             BeginSession();
         }

@@ -149,7 +149,7 @@ void TNetStmt::AttachCursor(TNetSvcCtx* svc, int32_t cursorId) {
     CloseCursor(nullptr);
     Forget();
     SvcCtx = svc;
-    connection_ = svc->Connection;
+    connection_ = svc->ConnectionRef();
     needsDescribe_ = cursorId != 0;
     mode_ = TCallMode::Separate;
     result_ = {};
@@ -179,7 +179,7 @@ int32_t TNetStmt::CloseCursor(TNetErrorHandle* error) {
         // reply, as when a row brings a new cursor for this handle, nothing can be sent.
         TTNSConnection& connection = svc->GetConnection();
         if (svc->UseOneCallQuery() || !connection.IsIdle()) {
-            cursor.Logon->ToClose.push_back(cursor.Id);
+            cursor.Logon->CloseCursor(cursor.Id);
         } else if (connection.IsConnected()) {
             status = svc->Guard(error, nullptr, [&] {
                 svc->WriteFunctionHeader(FnClose);

@@ -86,7 +86,7 @@ void TNetStmt::ParseText() {
         while (code == scOpenBracket);
         type_ = code == lcString ? StmtUnknown : TypeOfWord(lexem);
         if (type_ >= StmtUpdate && type_ <= StmtInsert && parser.ToLexem(kwReturning) == kwReturning) {
-            returning_ = !SvcCtx || SvcCtx->TTCLevel > 7;
+            returning_ = !SvcCtx || SvcCtx->Agreed().TTCLevel > 7;
             if (!returning_) {
                 type_ = StmtBegin;
                 sql_ = "begin " + sql_ + "; end;";
@@ -94,7 +94,7 @@ void TNetStmt::ParseText() {
         }
     }
 
-    bool replaceLiterals = Env()->ReplaceNLiterals && SvcCtx && SvcCtx->ServerVersion >= UnicodeLiteralsSince;
+    bool replaceLiterals = Env()->ReplaceNLiterals && SvcCtx && SvcCtx->Agreed().ServerVersion >= UnicodeLiteralsSince;
     if (replaceLiterals || sql_.find(':') != std::string::npos) ParseBinds(replaceLiterals);
 
     if ((type_ >= StmtSelect && type_ <= StmtInsert) || type_ == StmtMerge) {

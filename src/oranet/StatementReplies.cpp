@@ -84,7 +84,7 @@ void TNetStmt::EndValues() {
 void TNetStmt::ReadRowHeader() {
     TTNSConnection& connection = Connection();
     connection.ReadUB1();
-    if (SvcCtx->ServerVersion < 8000) {
+    if (SvcCtx->Agreed().ServerVersion < 8000) {
         connection.ReadUB1();
     } else {
         connection.ReadUB2();
@@ -92,7 +92,7 @@ void TNetStmt::ReadRowHeader() {
     connection.ReadUB2();
     connection.ReadUB2();
     if (connection.ReadUB2() != 0) throw EProtocolError(40);
-    if (SvcCtx->ServerVersion < 8100) return;
+    if (SvcCtx->Agreed().ServerVersion < 8100) return;
     bitVector_ = connection.ReadUB4LenBytes();
     connection.SkipUB4LenBytes();
 }
@@ -226,7 +226,7 @@ void TNetStmt::ReadBindDirections() {
     TTNSConnection& connection = Connection();
     connection.ReadUB1();
     size_t count;
-    if (SvcCtx->ServerVersion < 8000) {
+    if (SvcCtx->Agreed().ServerVersion < 8000) {
         count = connection.ReadUB1();
         connection.ReadUB2();
     } else {
@@ -235,7 +235,7 @@ void TNetStmt::ReadBindDirections() {
     }
     connection.ReadUB2();
     connection.ReadUB2();
-    if (SvcCtx->ServerVersion >= 8100) {
+    if (SvcCtx->Agreed().ServerVersion >= 8100) {
         connection.SkipUB4LenBytes();
         connection.SkipUB4LenBytes();
     }
@@ -261,7 +261,7 @@ void TNetStmt::ReadOutBinds() {
     const std::vector<TNetParam*>& binds = each ? bindsByPosition_ : bindNames_;
     for (size_t i = 0; i < binds.size(); ++i) {
         TNetParam& bind = *binds[i];
-        if (SvcCtx->TTCLevel < 8) {
+        if (SvcCtx->Agreed().TTCLevel < 8) {
             if (bind.DataSize > 4000) {
                 afterLong = true;
             } else if (afterLong) {
@@ -309,9 +309,9 @@ void TNetStmt::ReadReturnParameters() {
     for (uint16_t count = connection.ReadUB2(); count > 0; --count) {
         connection.SkipUB4LenBytes();
         TBytes value = connection.ReadUB4LenBytes();
-        if (connection.ReadUB2() == KeySessionTimeZone) SvcCtx->SessionZone = GetZoneInfo(value);
+        if (connection.ReadUB2() == KeySessionTimeZone) SvcCtx->SetSessionZone(GetZoneInfo(value));
     }
-    if (SvcCtx->TTCLevel > 9) connection.Skip(connection.ReadUB4());
+    if (SvcCtx->Agreed().TTCLevel > 9) connection.Skip(connection.ReadUB4());
 }
 
 void TNetStmt::ReadImplicitResults() {
@@ -336,7 +336,7 @@ void TNetStmt::ReadImplicitResults() {
 
 void TNetStmt::ReadDescribeInfo() {
     TTNSConnection& connection = Connection();
-    int level = SvcCtx->TTCLevel;
+    int level = SvcCtx->Agreed().TTCLevel;
     connection.ReadUB4();
     ReadColumnList();
     connection.SkipUB4LenBytes();
@@ -365,8 +365,8 @@ void TNetStmt::SkipColumnEnd() {
     TTNSConnection& connection = Connection();
     connection.SkipUB4LenBytes();
     connection.SkipUB4LenBytes();
-    if (SvcCtx->TTCLevel > 8) connection.ReadUB2();
-    if (SvcCtx->TTCLevel > 11) connection.ReadUB4();
+    if (SvcCtx->Agreed().TTCLevel > 8) connection.ReadUB2();
+    if (SvcCtx->Agreed().TTCLevel > 11) connection.ReadUB4();
 }
 
 void TNetStmt::ReadColumnMetadata(TNetParam& column) {
@@ -394,19 +394,19 @@ void TNetStmt::ReadColumnMetadata(TNetParam& column) {
     column.DataSize = connection.ReadUB4();
     connection.ReadUB4();
     column.CharUsed = connection.ReadUB4() >> 12 & 1;
-    if (SvcCtx->ServerVersion >= 8000) {
+    if (SvcCtx->Agreed().ServerVersion >= 8000) {
         column.TypeOid = connection.ReadUB4LenBytes();
         column.TypeVersion = connection.ReadUB2();
         connection.ReadUB2();
         column.CharsetForm = connection.ReadUB1();
     }
-    if (SvcCtx->TTCLevel > 6) column.CharSize = uint16_t(connection.ReadUB4());
-    if (SvcCtx->TTCLevel > 24) connection.ReadUB4();
+    if (SvcCtx->Agreed().TTCLevel > 6) column.CharSize = uint16_t(connection.ReadUB4());
+    if (SvcCtx->Agreed().TTCLevel > 24) connection.ReadUB4();
 }
 
 void TNetStmt::SkipCursorDescribe() {
     TTNSConnection& connection = Connection();
-    int level = SvcCtx->TTCLevel;
+    int level = SvcCtx->Agreed().TTCLevel;
     connection.ReadUB1();
     connection.ReadUB2();
     uint16_t count = connection.ReadUB2();
@@ -466,7 +466,7 @@ void TNetStmt::ReadOldColumns(uint32_t& position) {
         ReadColumnMetadata(*column);
         column->Nullable = connection.ReadUB1();
         lengths.push_back(connection.ReadUB1());
-        if (SvcCtx->ServerVersion >= 8000)
+        if (SvcCtx->Agreed().ServerVersion >= 8000)
             for (int k = 0; k < 3; ++k) connection.SkipUB4LenBytes();
         columns_.push_back(std::move(column));
     }

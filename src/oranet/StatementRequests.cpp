@@ -61,7 +61,7 @@ void TNetStmt::WriteText(bool sendText) {
 
 void TNetStmt::WriteExecute94(uint32_t options, bool sendText, size_t defines, size_t binds) {
     TTNSConnection& connection = Connection();
-    int level = SvcCtx->TTCLevel;
+    int level = SvcCtx->Agreed().TTCLevel;
     auto writeCount = [&](size_t count) {
         connection.WriteBool(count > 0);
         connection.WriteUB4(uint32_t(count));
@@ -183,9 +183,9 @@ void TNetStmt::WriteDescribe43(uint32_t position) {
 
 void TNetStmt::WriteParamMetadata(TNetParam& param) {
     TTNSConnection& connection = Connection();
-    auto [type, length] = AnnounceType(*SvcCtx, param, IsPlSql());
+    auto [type, length] = AnnounceType(SvcCtx->Agreed(), param, IsPlSql());
     if (!param.IsDefine) param.DataSize = length;
-    bool prefetch = IsLob(type) && param.WantsLobPrefetch() && SvcCtx->ServerVersionNumber >= 11000;
+    bool prefetch = IsLob(type) && param.WantsLobPrefetch() && SvcCtx->Agreed().ServerVersionNumber >= 11000;
 
     uint8_t flags = type == 0 ? 0x80 : type == TypeRaw ? 3 : 1;
     connection.WriteUB1(type);
@@ -194,14 +194,14 @@ void TNetStmt::WriteParamMetadata(TNetParam& param) {
     connection.WriteUB4(length);
     connection.WriteUB4(param.Buffers.MaxArrayLength);
     connection.WriteUB4(prefetch ? 0x2000000 : 0);
-    if (SvcCtx->ServerVersion < 8000) return;
+    if (SvcCtx->Agreed().ServerVersion < 8000) return;
     connection.WriteUB4LenBytes(param.TypeOid);
     connection.WriteUB4(param.TypeVersion);
     bool national = param.CharsetForm == 2;
-    connection.WriteUB4(national && type != TypeClob ? SvcCtx->ServerNationalCharsetId : 0);
+    connection.WriteUB4(national && type != TypeClob ? SvcCtx->Agreed().ServerNationalCharsetId : 0);
     connection.WriteUB1(national ? 2 : 1);
-    if (SvcCtx->TTCLevel > 6) connection.WriteUB4(prefetch ? param.LobPrefetchSize : param.CharSize);
-    if (SvcCtx->TTCLevel > 24) connection.WriteUB1(0);
+    if (SvcCtx->Agreed().TTCLevel > 6) connection.WriteUB4(prefetch ? param.LobPrefetchSize : param.CharSize);
+    if (SvcCtx->Agreed().TTCLevel > 24) connection.WriteUB1(0);
 }
 
 void TNetStmt::WriteBindRows(uint32_t count) {

@@ -11,11 +11,11 @@ namespace lumaris {
 using namespace oci;
 
 void TNetStmt::Attach() {
-    connection_ = SvcCtx->Connection;
+    connection_ = SvcCtx->ConnectionRef();
     connection_.Get().CheckConnected();
     // A cursor of another logon, which goes back there.
     if (result_.Cursor.Id && result_.Cursor.SvcCtx() != SvcCtx) {
-        if (result_.Cursor.SvcCtx()) result_.Cursor.Logon->ToClose.push_back(result_.Cursor.Id);
+        if (result_.Cursor.SvcCtx()) result_.Cursor.Logon->CloseCursor(result_.Cursor.Id);
         result_.Cursor = {};
     }
 }
@@ -117,7 +117,7 @@ int32_t TNetStmt::Describe(TNetErrorHandle* error) {
     return Guard(error, [&] {
         Attach();
         int32_t status = Success;
-        if (SvcCtx->ServerVersion < 8000) {
+        if (SvcCtx->Agreed().ServerVersion < 8000) {
             if (!result_.Cursor.Id) status = OpenCursor(error);
             if (status == Success && !sql_.empty() && !needsDescribe_) {
                 mode_ = TCallMode::Separate;
@@ -133,7 +133,7 @@ int32_t TNetStmt::Describe(TNetErrorHandle* error) {
 
 int32_t TNetStmt::DescribeColumns(TNetErrorHandle* error, bool sendText) {
     columns_.clear();
-    if (SvcCtx->ServerVersion >= 8000) {
+    if (SvcCtx->Agreed().ServerVersion >= 8000) {
         WriteDescribe98(sendText);
         return ReadDescribeReply(error);
     }
@@ -179,8 +179,8 @@ void TNetStmt::PlanColumns() {
         if (column.Form == TWireForm::Plain && described && columns_[i]->DataSize == 0 && !isLong)
             column.Form = TWireForm::Absent;
         column.Indicators = mode_ == TCallMode::Separate ? 1 : isLong ? 2 : mode_ == TCallMode::Redefine;
-        column.LobPrefetch =
-            definesSent_ && column.Define && column.Define->WantsLobPrefetch() && SvcCtx->ServerVersionNumber >= 11000;
+        column.LobPrefetch = definesSent_ && column.Define && column.Define->WantsLobPrefetch() &&
+                             SvcCtx->Agreed().ServerVersionNumber >= 11000;
         if (column.Define) column.Decoder = ChooseDecoder(*SvcCtx, *column.Define, column.WireType);
     }
 }

@@ -16,8 +16,6 @@ namespace {
 constexpr int CharsetUtf16 = 1000;
 constexpr int ErrorNoDataFound = 1403, ErrorCompilation = 24344, ErrorEndOfFile = 3113;
 constexpr uint8_t WarningCompilation = 0x21;
-constexpr uint32_t FreeTempLobs = 0x80111;
-constexpr size_t LobsPerMessage = 25000;
 
 int32_t LocalUtcOffset() {
     time_t now = time(nullptr);
@@ -28,14 +26,17 @@ int32_t LocalUtcOffset() {
 
 }  // namespace
 
-TNetSvcCtx::TNetSvcCtx(TNetEnvHandle* env)
-    : TNetHandle(env), Connection(std::make_unique<TTNSConnection>()), ClientUtcOffset(LocalUtcOffset()) {}
+TNetSvcCtx::TNetSvcCtx(TNetEnvHandle* env, std::unique_ptr<TTNSConnection> connection, TNetAgreement agreed)
+    : TNetHandle(env),
+      connection_(std::move(connection)),
+      agreed_(std::move(agreed)),
+      clientUtcOffset_(LocalUtcOffset()),
+      sessionZone_{clientUtcOffset_} {}
 
 TNetSvcCtx::~TNetSvcCtx() {
-    for (auto& statement : LobStatements) statement.reset();  // they still queue their cursors here
     ForgetTypes();
-    cursors_->SvcCtx = nullptr;
-    Connection.ReleaseConnection();
+    cleanup_->EndLogon();
+    connection_.ReleaseConnection();
 }
 
 // ---------------------------------------------------------------- attributes
@@ -43,24 +44,24 @@ TNetSvcCtx::~TNetSvcCtx() {
 int32_t TNetSvcCtx::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
     switch (attribute) {
         case oci::AttrEnv: Store<void*>(value, Parent ? Parent->GetHandle() : nullptr); return oci::Success;
-        case oci::AttrCharsetId: Store<uint16_t>(value, ClientCharsetId); return oci::Success;
-        case oci::AttrDatabaseCharsetId: Store<uint16_t>(value, ServerCharsetId); return oci::Success;
+        case oci::AttrCharsetId: Store<uint16_t>(value, agreed_.ClientCharsetId); return oci::Success;
+        case oci::AttrDatabaseCharsetId: Store<uint16_t>(value, agreed_.ServerCharsetId); return oci::Success;
         case oci::AttrUnauthorizedBanner: return ReturnText(Env(), value, size, GetConnection().AcceptData());
-        case oci::AttrAuditBanner: return ReturnText(Env(), value, size, AuditBanner);
+        case oci::AttrAuditBanner: return ReturnText(Env(), value, size, auditBanner_);
         default: return TNetHandle::GetAttribute(value, size, attribute, error);
     }
 }
 
 int32_t TNetSvcCtx::SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) {
     auto setCharset = [&](int id, bool known) {
-        ClientCharsetId = known ? Utf8CharsetForVersion(ServerVersion) : uint16_t(id);
+        agreed_.ClientCharsetId = known ? Utf8CharsetForVersion(agreed_.ServerVersion) : uint16_t(id);
     };
     // The Oracle layer's own option objects, which a connect changes: it switches them on.
     void* object = const_cast<void*>(value);
     TNetTransportOptions& options = GetConnection().Options;
     switch (attribute) {
-        case oci::AttrServer: Server = NetHandle<TNetServerHandle>(value); break;
-        case oci::AttrSession: Session = NetHandle<TNetSessionHandle>(value); break;
+        case oci::AttrServer: server_ = NetHandle<TNetServerHandle>(value); break;
+        case oci::AttrSession: break;  // OCISessionBegin names it again
         case oci::AttrCharsetName: {
             std::string name = AsciiUpper(Trim(OCITextToStr(false, value, size)));
             std::optional<int> id = FindCharset(name);
@@ -73,7 +74,7 @@ int32_t TNetSvcCtx::SetAttribute(const void* value, uint32_t size, uint32_t attr
             setCharset(id, IsUTF8CharsetId(id) || id == CharsetUtf16);
             break;
         }
-        case oci::AttrConnectTimeout: ConnectTimeout = Load<int32_t>(value); break;
+        case oci::AttrConnectTimeout: connectTimeout_ = Load<int32_t>(value); break;
         case oci::AttrWaitLimit: LimitWaiting(Load<int32_t>(value)); break;
         case oci::AttrIPVersion: GetConnection().IPVersion = TIPVersion(std::clamp(Load<int32_t>(value), 0, 2)); break;
         case oci::AttrIOHandler: options.Argument = object; break;
@@ -93,7 +94,7 @@ void TNetSvcCtx::WriteFunctionHeader(uint8_t function) {
     out.WriteUB1(MsgFunction);
     out.WriteUB1(function);
     out.WriteUB1(0);
-    if (TTCLevel >= 25) out.WriteUB1(0);
+    if (agreed_.TTCLevel >= 25) out.WriteUB1(0);
 }
 
 int32_t TNetSvcCtx::ReadCallReply(TNetErrorHandle* error) {
@@ -170,7 +171,7 @@ int32_t TNetSvcCtx::ReadErrorBlock(TNetErrorHandle* error, int32_t& code, TNetSt
     in.ReadUB4();
 
     if (error) error->BatchErrors.clear();
-    if (TTCLevel >= 6) {
+    if (agreed_.TTCLevel >= 6) {
         ReadRowidValue(block.LastRowid);
         std::vector<uint16_t> codes = ReadBatchNumbers(in, in.ReadUB2());
         std::vector<uint16_t> offsets = ReadBatchNumbers(in, in.ReadUB4());
@@ -218,7 +219,8 @@ int32_t TNetSvcCtx::ReadReturnStatus(TNetErrorHandle* error) {
 
 // 0x0A200500: 10.2.0.5.0
 void TNetSvcCtx::SetServerVersion(uint32_t v) {
-    ServerVersionNumber = int32_t((v >> 24) * 1000 + (v >> 20 & 15) * 100 + (v >> 12 & 15) * 10 + (v >> 8 & 15));
+    agreed_.ServerVersionNumber =
+        int32_t((v >> 24) * 1000 + (v >> 20 & 15) * 100 + (v >> 12 & 15) * 10 + (v >> 8 & 15));
 }
 
 void TNetSvcCtx::AskVersion() {
@@ -229,11 +231,11 @@ void TNetSvcCtx::AskVersion() {
     out.WriteUB4(bannerSize);
     out.WritePtr();
     out.WritePtr();
-    if (TTCLevel >= 25) out.WriteUB1(0);
+    if (agreed_.TTCLevel >= 25) out.WriteUB1(0);
 
     TTNSConnection& in = out;
     if (in.ReadUB1() != MsgReturnParameters) throw EProtocolError();
-    VersionBanner = in.ReadUB4LenString();
+    versionBanner_ = in.ReadUB4LenString();
     SetServerVersion(in.ReadUB4());
     in.ReadUB1();
     in.EndReply();
@@ -241,8 +243,9 @@ void TNetSvcCtx::AskVersion() {
 
 int32_t TNetSvcCtx::GetServerVersionText(TNetErrorHandle* error, void* buffer, uint32_t size) {
     return Guard(error, nullptr, [&] {
-        if (ServerVersion > 8000 && VersionBanner.empty()) AskVersion();
-        StrToOCIBuffer(ServerVersion <= 8000 ? "Oracle7" : VersionBanner, buffer, size, Env() && Env()->UTF16Mode);
+        if (agreed_.ServerVersion > 8000 && versionBanner_.empty()) AskVersion();
+        StrToOCIBuffer(agreed_.ServerVersion <= 8000 ? "Oracle7" : versionBanner_, buffer, size,
+                       Env() && Env()->UTF16Mode);
         return int32_t(oci::Success);
     });
 }
@@ -277,7 +280,7 @@ int32_t TNetSvcCtx::StoreException(TNetErrorHandle* error, TNetStmtResult* resul
                     break;
                 default: text = Format("NET: Network error (%d)", e.ErrorCode());
             }
-            if (Connection.HasConnection()) text += "\r<Host = " + GetConnection().AddressText() + "> ";
+            if (connection_.HasConnection()) text += "\r<Host = " + GetConnection().AddressText() + "> ";
         } catch (const ENetError& e) {
             lost = true;
             text = Format("NET: %s", e.what());
@@ -287,11 +290,11 @@ int32_t TNetSvcCtx::StoreException(TNetErrorHandle* error, TNetStmtResult* resul
             }
         } catch (const std::exception& e) { text = Format("NET: %s", e.what()); }
         if (error) error->Store(code, std::move(text));
-        if (lost && Connection.HasConnection()) GetConnection().Abort();
+        if (lost && connection_.HasConnection()) GetConnection().Abort();
         AbandonRequest();
     } catch (...) {
         // The error block of a break was damaged, or memory ran out.
-        if (Connection.HasConnection()) GetConnection().Abort();
+        if (connection_.HasConnection()) GetConnection().Abort();
         if (error) error->Store(ErrorEndOfFile, "ORA-03113");  // short: needs no memory
     }
     return oci::Error;
@@ -299,53 +302,13 @@ int32_t TNetSvcCtx::StoreException(TNetErrorHandle* error, TNetStmtResult* resul
 
 // ---------------------------------------------------------------- work that waits for the next call
 
-void TNetSvcCtx::QueueTempLobFree(TByteView locator) {
-    if (locator.size() < 2) return;
-    size_t size = std::min<size_t>(2 + LoadBE<uint16_t>(locator.data()), locator.size());
-    tempLobFrees_.emplace_back(locator.begin(), locator.begin() + ptrdiff_t(size));
-}
-
-void TNetSvcCtx::SendPiggybacks() {
-    TTNSConnection& out = GetConnection();
-    auto writeHeader = [&](uint8_t function) {
-        out.WriteUB1(MsgPiggyback);
-        out.WriteUB1(function);
-        out.WriteUB1(0);
-        if (TTCLevel >= 25) out.WriteUB1(0);
-        out.WritePtr();
-    };
-    for (size_t start = 0; start < tempLobFrees_.size(); start += LobsPerMessage) {
-        size_t end = std::min(start + LobsPerMessage, tempLobFrees_.size());
-        size_t total = 0;
-        for (size_t i = start; i < end; i++) total += tempLobFrees_[i].size();
-        writeHeader(FnLob);
-        out.WriteUB4(uint32_t(total));
-        out.WriteZeros(7);  // no destination, no offsets
-        out.WriteUB4(FreeTempLobs);
-        out.WriteZeros(11);
-        for (size_t i = start; i < end; i++) out.WriteBuf(tempLobFrees_[i]);
-    }
-    std::vector<int32_t> cursors = std::exchange(cursors_->ToClose, {});
-    if (!cursors.empty()) {
-        writeHeader(FnCloseCursors);
-        out.WriteUB4(uint32_t(cursors.size()));
-        for (int32_t id : cursors) out.WriteUB4(uint32_t(id));
-    }
-    sentTempLobFrees_ = std::exchange(tempLobFrees_, {});
-    sentCursorCloses_ = std::move(cursors);
-    sentWith_ = out.RequestNumber();
-}
+void TNetSvcCtx::SendPiggybacks() { cleanup_->Write(GetConnection(), agreed_.TTCLevel); }
 
 void TNetSvcCtx::AbandonRequest() {
-    if (!Connection.HasConnection()) return;
+    if (!connection_.HasConnection()) return;
     TTNSConnection& connection = GetConnection();
     if (!connection.DiscardRequest()) return connection.Abort();
-    if (sentWith_ != connection.RequestNumber()) return;
-    cursors_->ToClose.insert(cursors_->ToClose.begin(), sentCursorCloses_.begin(), sentCursorCloses_.end());
-    tempLobFrees_.insert(tempLobFrees_.begin(), std::make_move_iterator(sentTempLobFrees_.begin()),
-                         std::make_move_iterator(sentTempLobFrees_.end()));
-    sentCursorCloses_.clear();
-    sentTempLobFrees_.clear();
+    cleanup_->TakeBack(connection.RequestNumber());
 }
 
 }  // namespace lumaris

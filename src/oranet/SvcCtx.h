@@ -14,6 +14,8 @@
 
 #include "oranet/Connection.h"
 #include "oranet/Handles.h"
+#include "oranet/LogonCleanup.h"
+#include "oranet/Negotiation.h"
 #include "oravalues/DateTime.h"
 
 namespace lumaris {
@@ -29,21 +31,13 @@ struct TNetRowid {
     TBytes Logical;
 };
 
-class TNetSvcCtx;
-
-// One logon, as far as the cursors that it opened on the server are concerned.
-struct TLogonCursors {
-    TNetSvcCtx* SvcCtx;            // null once the logon has ended, and its cursors with it
-    std::vector<int32_t> ToClose;  // with the next call
-};
-
 // A statement's cursor on the server. Its number means something to its own logon only.
 struct TServerCursor {
     int32_t Id = 0;       // 0: there is none
     bool Parsed = false;  // it holds the statement's text
-    std::shared_ptr<TLogonCursors> Logon;
+    std::shared_ptr<TLogonCleanup> Logon;
 
-    TNetSvcCtx* SvcCtx() const { return Logon ? Logon->SvcCtx : nullptr; }
+    TNetSvcCtx* SvcCtx() const { return Logon ? Logon->SvcCtx() : nullptr; }
 };
 
 // What an error block says about the statement that ran.
@@ -57,13 +51,16 @@ struct TNetStmtResult {
 
 class TNetSvcCtx final : public TNetHandle {
 public:
-    explicit TNetSvcCtx(TNetEnvHandle* env);
+    // A connection on which something is agreed already may be given.
+    explicit TNetSvcCtx(TNetEnvHandle* env,
+                        std::unique_ptr<TTNSConnection> connection = std::make_unique<TTNSConnection>(),
+                        TNetAgreement agreed = {});
     ~TNetSvcCtx() override;
     int32_t GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) override;
     int32_t SetAttribute(const void* value, uint32_t size, uint32_t attribute, TNetErrorHandle* error) override;
 
     // -- The session. These catch everything and answer a status.
-    int32_t Logon(TNetErrorHandle* error, uint32_t credentials, uint32_t mode);
+    int32_t Logon(TNetErrorHandle* error, const TNetSessionHandle& session, uint32_t mode);
     int32_t Logoff(TNetErrorHandle* error);
     int32_t Commit(TNetErrorHandle* error);
     int32_t Rollback(TNetErrorHandle* error);
@@ -76,7 +73,11 @@ public:
     // -- For everyone who makes calls.
 
     // ORA-12571 when there is none.
-    TTNSConnection& GetConnection() const { return Connection.Get(); }
+    TTNSConnection& GetConnection() const { return connection_.Get(); }
+    // What a statement holds on to.
+    const TNetConnectionRef& ConnectionRef() const { return connection_; }
+    // What was agreed with the server.
+    const TNetAgreement& Agreed() const { return agreed_; }
 
     void WriteFunctionHeader(uint8_t function);
     // The reply of a call without result data.
@@ -103,51 +104,29 @@ public:
     int32_t StoreException(TNetErrorHandle* error, TNetStmtResult* result = nullptr) noexcept;
 
     // The cursor that the server opened under this number.
-    TServerCursor ServerCursor(int32_t id) const { return {id, false, cursors_}; }
+    TServerCursor ServerCursor(int32_t id) const { return {id, false, cleanup_}; }
 
-    // -- Work for the server that waits for the next call. Cursors: TLogonCursors.
-    void QueueTempLobFree(TByteView locator);  // its first 2 + length bytes are copied
+    // -- Work for the server that waits for the next call: see TLogonCleanup.
+    void QueueTempLobFree(TByteView locator) { cleanup_->FreeTempLob(locator); }
     // Writes what is queued ahead of the call that is written next.
     void SendPiggybacks();
     // Drops a request that could not be finished; what was queued waits again. A request
     // that has left in part closes the connection.
     void AbandonRequest();
 
-    bool IsLevel8OrAbove() const { return TTCLevel >= 8; }
-    bool UseOneCallQuery() const { return TTCLevel >= 9; }
-    bool UseOneCallStatement() const { return TTCLevel >= 9; }
+    bool IsLevel8OrAbove() const { return agreed_.TTCLevel >= 8; }
+    bool UseOneCallQuery() const { return agreed_.TTCLevel >= 9; }
+    bool UseOneCallStatement() const { return agreed_.TTCLevel >= 9; }
     // From the logon or call 59, or by a query when those gave none: 19000, 9201...
     int32_t GetServerVersionNumber(TNetErrorHandle* error);
     void SetServerVersion(uint32_t number);  // in the server's form
 
     TNetEnvHandle* Env() const { return static_cast<TNetEnvHandle*>(Parent); }
 
-    // -- Set by attributes.
-    TNetServerHandle* Server = nullptr;
-    TNetSessionHandle* Session = nullptr;
-    int32_t ConnectTimeout = 0;
-    uint16_t ClientCharsetId = 0;  // 0 until set or chosen at attach
-
-    // -- What was agreed with the server.
-    TNetConnectionRef Connection;
-    bool LoggedOn = false;
-    uint8_t TTCLevel = 0;             // 4 to 25: which fields a message has
-    uint16_t ServerVersion = 0;       // by the level: 8100, 11200, 19000...
-    int32_t ServerVersionNumber = 0;  // by the server's own word
-    std::string VersionBanner;
-    std::string AuditBanner;
-    TBytes ServerCompileCaps;
-    TBytes ServerRuntimeCaps;
-    uint16_t ServerCharsetId = 0;
-    uint16_t ServerNationalCharsetId = 0;
-    bool ConvertTimeZones = false;  // TIMESTAMP WITH TIME ZONE values need conversion
-    int32_t MaxIdentifierLength = 30;
-    int32_t MaxVarcharSize = 4000;       // of a VARCHAR2 column, in bytes
-    int32_t MaxStringSize = 4000;        // of a string in PL/SQL or a value sent at once
-    int32_t DbTimeZoneOffset = 0;        // minutes
-    int32_t ClientUtcOffset = 0;         // minutes, positive east of UTC
-    TZone SessionZone{ClientUtcOffset};  // as the server reports it
-
+    // -- Time zones. Offsets are minutes.
+    const TZone& SessionZone() const { return sessionZone_; }
+    void SetSessionZone(const TZone& zone) { sessionZone_ = zone; }  // as the server reports it
+    int32_t DbTimeZoneOffset() const { return dbTimeZoneOffset_; }
     // Asks the server, once in a session, for the numbers of all time-zone regions.
     // REQUIRES: no call is under way; otherwise nothing happens.
     void AskForRegions();
@@ -156,39 +135,34 @@ public:
     // The object types that this session has used; made on first use, forgotten at logoff.
     TNetTypeCache& Types();
 
-    // Statements that the LOB calls keep for reuse; freed at logoff.
-    std::unique_ptr<TNetHandle> LobStatements[2];
-
-    // -- The steps of an attach, in this order: the protocol version with the server's
-    // character sets and capabilities, then the data types.
-    void SendProtocolRequest();
-    void ReadProtocolReply();
-    void ChooseCharsetAndLimits();
-    uint8_t FieldVersion() const;
-    void NegotiateDataTypes(uint8_t fieldVersion, bool passwordChange);
-    void ReadDataTypesReply(uint8_t fieldVersion);
-
 private:
     void LimitWaiting(int64_t milliseconds);
     void Attach(bool passwordChange);
     void AskVersion();  // number and banner: call 59
     int32_t Authenticate(TNetErrorHandle* error, const TNetCredentials& who);
-    void RunSessionSetup(TNetErrorHandle* error);
+    void RunSessionSetup(TNetErrorHandle* error, const std::string& clientIdentifier);
     void BeginSession();
     int32_t EndTransaction(uint8_t function, TNetErrorHandle* error);
     void CloseConnection();
-    void ForgetCursors();
-
+    void ForgetLogon();
     void ForgetTypes();
+
+    TNetConnectionRef connection_;
+    TNetAgreement agreed_;
+    TNetServerHandle* server_ = nullptr;
+    int32_t connectTimeout_ = 0;
+    bool loggedOn_ = false;
+    std::string versionBanner_;
+    std::string auditBanner_;
+
+    int32_t clientUtcOffset_;  // positive east of UTC
+    int32_t dbTimeZoneOffset_ = 0;
+    TZone sessionZone_;
+    bool askedForRegions_ = false;
 
     std::unique_ptr<TNetLogon> logon_;
     std::shared_ptr<TNetTypeCache> types_;
-    std::shared_ptr<TLogonCursors> cursors_ = std::make_shared<TLogonCursors>(this);  // of this logon
-    std::vector<TBytes> tempLobFrees_;
-    std::vector<int32_t> sentCursorCloses_;  // written into request sentWith_
-    std::vector<TBytes> sentTempLobFrees_;
-    uint32_t sentWith_ = 0;
-    bool askedForRegions_ = false;
+    std::shared_ptr<TLogonCleanup> cleanup_ = std::make_shared<TLogonCleanup>(this);  // of this logon
 };
 
 }  // namespace lumaris

@@ -125,14 +125,14 @@ TEST(Connect, AgreesWithRealServers) {
 // ---------------------------------------------------------------- negotiation
 
 struct TPeer {
-    explicit TPeer(const TBytes& input) {
+    explicit TPeer(const TBytes& input, TNetAgreement agreed = {})
+        : Svc(&Env, std::make_unique<TTapeConnection>(Tape), std::move(agreed)) {
         Tape.Input = input;
-        Svc.Connection = TNetConnectionRef(std::make_unique<TTapeConnection>(Tape));
         Svc.GetConnection().SetForms(TTtcStream::FixedLittle, TTtcStream::Variable);
     }
     TTape Tape;
     TNetEnvHandle Env{0};
-    TNetSvcCtx Svc{&Env};
+    TNetSvcCtx Svc;
 };
 
 TEST(Negotiation, ReadsWhatRealServersSay) {
@@ -147,11 +147,12 @@ TEST(Negotiation, ReadsWhatRealServersSay) {
             if (!packet.FromServer || packet.Bytes.size() < 12 || packet.Bytes[4] != 6 || packet.Bytes[10] != 1)
                 continue;
             TPeer peer(packet.Bytes);
-            peer.Svc.ReadProtocolReply();
-            EXPECT_EQ(peer.Svc.TTCLevel, c.Level);
-            EXPECT_EQ(peer.Svc.ServerVersion, c.Version);
-            EXPECT_EQ(peer.Svc.ServerCharsetId, c.Charset);
-            EXPECT_EQ(peer.Svc.ServerNationalCharsetId, 2000);
+            TNetAgreement agreed;
+            agreed.ReadProtocolReply(peer.Svc.GetConnection());
+            EXPECT_EQ(agreed.TTCLevel, c.Level);
+            EXPECT_EQ(agreed.ServerVersion, c.Version);
+            EXPECT_EQ(agreed.ServerCharsetId, c.Charset);
+            EXPECT_EQ(agreed.ServerNationalCharsetId, 2000);
             EXPECT_TRUE(peer.Svc.GetConnection().IsIdle());
             break;
         }
@@ -165,10 +166,8 @@ TEST(Negotiation, TellsTimeZoneAndTypes) {
     } cases[] = {{120, 58, 60}, {-210, 63, 90}, {0, 60, 60}};
     for (const auto& c : cases) {
         TPeer peer({});
-        peer.Svc.TTCLevel = 18;
-        peer.Svc.ClientUtcOffset = c.Offset;
-        peer.Svc.ClientCharsetId = 873;
-        peer.Svc.NegotiateDataTypes(18, false);
+        const TNetAgreement agreed{.TTCLevel = 18, .ClientCharsetId = 873};
+        agreed.NegotiateDataTypes(peer.Svc.GetConnection(), c.Offset, false);
         peer.Svc.GetConnection().FlushData();
         ASSERT_EQ(peer.Tape.Output.size(), 10u + 2576);
         EXPECT_EQ(Hex(TByteView(peer.Tape.Output).subspan(10, 6 + 39 + 8)),
@@ -203,7 +202,7 @@ TEST(Negotiation, RefusesDamagedReplies) {
     };
     for (const char* reply : cases) {
         TPeer peer(DataPackets(FromHex(reply)));
-        EXPECT_THROW(peer.Svc.ReadProtocolReply(), EProtocolError) << reply;
+        EXPECT_THROW(TNetAgreement().ReadProtocolReply(peer.Svc.GetConnection()), EProtocolError) << reply;
     }
 }
 
@@ -217,9 +216,8 @@ TEST(ErrorBlock, ReadsWhatRealServersSay) {
             constexpr size_t start = 10 + 1 + 6;
             if (!packet.FromServer || packet.Bytes.size() < start || packet.Bytes[4] != 6 || packet.Bytes[10] != 4)
                 continue;
-            TPeer peer(DataPackets(TByteView(packet.Bytes).subspan(start)));
+            TPeer peer(DataPackets(TByteView(packet.Bytes).subspan(start)), {.TTCLevel = 11});
             peer.Svc.GetConnection().SetForms(TTtcStream::FixedLittle, TTtcStream::FixedLittle);
-            peer.Svc.TTCLevel = 11;
             TNetErrorHandle error(&peer.Env);
             int32_t code = 0;
             EXPECT_EQ(peer.Svc.ReadErrorBlock(&error, code), -1);
@@ -268,9 +266,8 @@ TEST(ErrorBlock, ListsTheFailedRowsOfABatch) {
         "0000"
         "0101"
         "0158";
-    TPeer peer(DataPackets(FromHex(block)));
+    TPeer peer(DataPackets(FromHex(block)), {.TTCLevel = 18});
     peer.Svc.GetConnection().SetForms(TTtcStream::Variable, TTtcStream::Variable);
-    peer.Svc.TTCLevel = 18;
     TNetErrorHandle error(&peer.Env);
     TNetStmtResult result;
     int32_t code = 0;
@@ -300,9 +297,11 @@ TEST(AuthLogon, AgreesWithARealServer) {
         logon.insert(logon.end(), reply.begin(), reply.end());
     }
     if (protocol.empty()) GTEST_SKIP() << "no recordings here";
-    protocol.insert(protocol.end(), logon.begin(), logon.end());
-    TPeer peer(protocol);
-    peer.Svc.ReadProtocolReply();
+    TPeer greeter(protocol);
+    TNetAgreement agreed;
+    agreed.ReadProtocolReply(greeter.Svc.GetConnection());
+    TPeer peer(logon, agreed);
+    peer.Svc.GetConnection().SetTTCLevel(agreed.TTCLevel);
     peer.Svc.GetConnection().SetForms(TTtcStream::FixedLittle, TTtcStream::FixedLittle);
     peer.Svc.GetConnection().SetShortLengths(true);
 
@@ -324,8 +323,7 @@ TEST(LegacyLogon, SendsThePasswordUnderTheServersKey) {
                             Hex(AsBytes("0011223344556677")) + done));
     TBytes second = DataPackets(FromHex(done));
     input.insert(input.end(), second.begin(), second.end());
-    TPeer peer(input);
-    peer.Svc.TTCLevel = 4;
+    TPeer peer(input, {.TTCLevel = 4});
     peer.Svc.GetConnection().SetForms(TTtcStream::Variable, TTtcStream::Variable);
     peer.Svc.GetConnection().SetShortLengths(true);
     TNetErrorHandle error(&peer.Env);

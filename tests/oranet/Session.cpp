@@ -19,10 +19,9 @@ struct TSession {
         Server.ServerString = address;
         Session.UserName = user;
         Session.Password = password;
-        Svc.Server = &Server;
-        Svc.Session = &Session;
+        Svc.SetAttribute(Server.GetHandle(), 0, oci::AttrServer, nullptr);
     }
-    int32_t Logon(uint32_t mode = 0) { return Svc.Logon(&Error, 1, mode); }
+    int32_t Logon(uint32_t mode = 0) { return Svc.Logon(&Error, Session, mode); }
     int32_t Run(const std::string& sql) {
         TNetStmt statement(&Env);
         statement.SvcCtx = &Svc;
@@ -66,7 +65,7 @@ TEST(Session, RunsFromLogonToLogoff) {
         TSession session(server.Address());
         session.Session.ClientIdentifier = "O'Brien :x";
         ASSERT_EQ(session.Logon(), 0) << session.Error.ErrorText;
-        EXPECT_EQ(session.Svc.ServerVersionNumber, c.Version);
+        EXPECT_EQ(session.Svc.Agreed().ServerVersionNumber, c.Version);
         EXPECT_EQ(session.Run("CREATE TABLE T (N NUMBER)"), 0) << session.Error.ErrorText;
         EXPECT_EQ(session.Run("INSERT INTO NOSUCH VALUES (1)"), -1);
         EXPECT_EQ(session.Error.ErrorCode, 942) << session.Error.ErrorText;
@@ -90,7 +89,8 @@ TEST(Session, TellsThatThePasswordExpires) {
 TEST(Session, TheTimeLimitIsForTheWholeConnect) {
     TStandIn server(TOptions{"--delay", "1.5"});
     TSession session(server.Address());
-    session.Svc.ConnectTimeout = 3;
+    const int32_t seconds = 3;
+    session.Svc.SetAttribute(&seconds, 0, oci::AttrConnectTimeout, nullptr);
     auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(session.Logon(), oci::Error);
     EXPECT_NE(session.Error.ErrorText.find("timed out"), std::string::npos) << session.Error.ErrorText;

@@ -15,19 +15,22 @@ struct TTapedSession {
     TTape Tape;
     TNetEnvHandle Env{0};
     TNetErrorHandle Error{&Env};
-    TNetSvcCtx Svc{&Env};
+    TNetSvcCtx Svc;
 
-    explicit TTapedSession(int level = 18) {
-        auto connection = std::make_unique<TTapeConnection>(Tape);
+    explicit TTapedSession(int level = 18, int version = 19000)
+        : Svc(&Env, Connect(Tape, level),
+              {.TTCLevel = uint8_t(level),
+               .ServerVersion = uint16_t(version),
+               .ServerVersionNumber = 19000,
+               .ServerCharsetId = 873,
+               .ServerNationalCharsetId = 2000,
+               .ClientCharsetId = 873}) {}
+    static std::unique_ptr<TTNSConnection> Connect(TTape& tape, int level) {
+        auto connection = std::make_unique<TTapeConnection>(tape);
         connection->SetForms(TTtcStream::Variable, TTtcStream::Variable);
         connection->SetShortLengths(true);
         connection->SetTTCLevel(level);
-        Svc.Connection = TNetConnectionRef(std::move(connection));
-        Svc.TTCLevel = uint8_t(level);
-        Svc.ServerVersion = 19000;
-        Svc.ServerVersionNumber = 19000;
-        Svc.ClientCharsetId = Svc.ServerCharsetId = 873;
-        Svc.ServerNationalCharsetId = 2000;
+        return connection;
     }
     // Replies in packets of at most `room` payload bytes, each reply in packets of its own.
     void Answer(const std::vector<std::string>& replies, size_t room = 8000) {
@@ -266,8 +269,7 @@ TEST(Statements, OldServersAreAskedInSeparateCalls) {
     };
     for (const TCase& item : cases) {
         SCOPED_TRACE(item.Level);
-        TTapedSession session(item.Level);
-        session.Svc.ServerVersion = uint16_t(item.Version);
+        TTapedSession session(item.Level, item.Version);
         session.Answer(item.Replies);
         {
             TNetStmt statement(&session.Env);
@@ -289,8 +291,7 @@ TEST(Statements, OldServersAreAskedInSeparateCalls) {
 // Up to level 7 the values of a block follow when the server asks for them, and RETURNING
 // needs a block.
 TEST(Statements, OldServersAskForTheValuesOfBlocks) {
-    TTapedSession session(7);
-    session.Svc.ServerVersion = 8100;
+    TTapedSession session(7, 8100);
     session.Answer({"08 0105 09", "0B 00 0102 00 00 00 00 00 20 10", "07 02C12B 00 04 0101 00 00 00 0105 00 2F" ZEROS,
                     "0B 00 0102 00 00 00 00 00 20 10", "07 00 8101 04 0101 00 00 00 0105 00 2F" ZEROS, "09"});
     {
@@ -406,8 +407,7 @@ private:
 };
 
 TEST(Statements, RepliesOfRecordedServersAreUnderstood) {
-    TTapedSession session(11);
-    session.Svc.ServerVersion = 11100;
+    TTapedSession session(11, 11100);
     std::vector<TRecordedPacket> packets = ReadRecording("session-11.1.txt");
     if (packets.empty()) GTEST_SKIP() << "the recordings are not here";
     constexpr size_t LogonAnswers = 8;
@@ -445,7 +445,7 @@ TEST(Statements, RepliesOfRecordedServersAreUnderstood) {
         statement.SetAttribute(&prefetch, 4, AttrPrefetchRows, nullptr);
         ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
         EXPECT_EQ(statement.CursorId(*statement.SvcCtx), int32_t(item.Cursor));
-        EXPECT_EQ(session.Svc.SessionZone.Minutes, 330);
+        EXPECT_EQ(session.Svc.SessionZone().Minutes, 330);
         std::string columns;
         void* handle;
         for (uint32_t i = 1; statement.ParamGet(nullptr, &handle, i) == 0; ++i) {

@@ -13,16 +13,18 @@ namespace {
 struct TSession {
     TTape Tape;
     TNetEnvHandle Env{0};
-    TNetSvcCtx Svc{&Env};
+    TNetSvcCtx Svc;
     TNetStmt Statement{&Env};
 
-    TSession(uint8_t level, uint16_t version, uint16_t charset) {
-        Svc.Connection = TNetConnectionRef(std::make_unique<TTapeConnection>(Tape));
+    TSession(uint8_t level, uint16_t version, uint16_t charset, int32_t maxVarcharSize = 4000)
+        : Svc(&Env, std::make_unique<TTapeConnection>(Tape), Agree(level, version, charset, maxVarcharSize)) {
         Svc.GetConnection().SetShortLengths(true);
-        Svc.TTCLevel = level;
-        Svc.ServerVersion = version;
-        Svc.ServerCharsetId = charset;
-        Svc.ChooseCharsetAndLimits();
+    }
+    static TNetAgreement Agree(uint8_t level, uint16_t version, uint16_t charset, int32_t maxVarcharSize) {
+        TNetAgreement agreed{.TTCLevel = level, .ServerVersion = version, .ServerCharsetId = charset};
+        agreed.ChooseCharsetAndLimits();
+        agreed.MaxVarcharSize = maxVarcharSize;
+        return agreed;
     }
 
     // What the column's bytes become in a buffer.
@@ -74,7 +76,7 @@ TEST(Values, CharactersBeyondU_FFFFSurviveTheCharacterSetUTF8) {
     for (const auto& c : cases) {
         SCOPED_TRACE(Format("version %d, character set %d", c.Version, c.Charset));
         auto session = [&] { return std::make_unique<TSession>(c.Level, c.Version, c.Charset); };
-        EXPECT_EQ(session()->Svc.ClientCharsetId, c.Announced);
+        EXPECT_EQ(session()->Svc.Agreed().ClientCharsetId, c.Announced);
         EXPECT_EQ(session()->Read(1, AsBytes(c.Wire), oci::TypeChar), text);
         EXPECT_EQ(session()->Read(1, AsBytes(c.Wire), oci::TypeChar, 1000), wide);
         EXPECT_EQ(session()->Write(text), c.Wire);
@@ -97,8 +99,8 @@ TEST(Values, LongTextsFollowTheirRow) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(Format("level %d, character set %d, %d bytes", c.Level, c.Charset, int(c.Size)));
-        TSession session(c.Level, c.Level == 18 ? 19000 : 11200, ja16euc);
-        if (c.Level == 18) session.Svc.MaxVarcharSize = 32767;
+        const bool modern = c.Level == 18;
+        TSession session(c.Level, modern ? 19000 : 11200, ja16euc, modern ? 32767 : 4000);
         TNetParam bind(&session.Statement);
         bind.Buffers = {.DataType = oci::TypeChar, .ValueSize = int32_t(c.Size)};
         bind.CharsetId = c.Charset;

@@ -22,8 +22,7 @@ struct TSession {
         Server.ServerString = address;
         Session.UserName = "scott";
         Session.Password = "tiger";
-        Svc.Server = &Server;
-        Svc.Session = &Session;
+        Svc.SetAttribute(Server.GetHandle(), 0, oci::AttrServer, nullptr);
     }
 
     TNetEnvHandle Env{0};
@@ -89,7 +88,7 @@ void Run(TSession& session, const char* sql, std::vector<TCell> cells, uint32_t 
 
 void RunSession(const std::string& address) {
     TSession session(address);
-    if (session.Svc.Logon(&session.Error, 1, 0) != 0) return;
+    if (session.Svc.Logon(&session.Error, session.Session, 0) != 0) return;
     Run(session, "CREATE TABLE T (N NUMBER, S VARCHAR2(30), D DATE, R RAW(9), C CLOB, Z TIMESTAMP WITH TIME ZONE)", {});
     Run(session, "INSERT INTO T (N, S) VALUES (:1, :2)", {{3, 4}, {1, 20}}, Rows);
     Run(session, "INSERT INTO T VALUES (1.5, 'text', SYSDATE, NULL, 'a longer text for the LOB', SYSTIMESTAMP)", {});
