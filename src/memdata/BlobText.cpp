@@ -126,29 +126,29 @@ void SetBlobSize(TBlob& blob, uint64_t size, bool asUnicode) {
     else blob.SetSize(blob.GetSize() + (asUnicode ? (size - current) / 2 : (size - current) * 2));
 }
 
-uint64_t ReadBlob(TData& data, const TFieldDesc& field, uint8_t* record, uint64_t position, std::span<uint8_t> dest,
-                  bool fromRollback, bool asUnicode) {
+uint64_t ReadBlob(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, uint64_t position,
+                  std::span<uint8_t> dest, bool fromRollback, bool asUnicode) {
     return ReadBlob(data.GetBlob(field, record), position, dest, fromRollback, asUnicode);
 }
 
-void WriteBlob(TData& data, const TFieldDesc& field, uint8_t* record, uint64_t position, TByteView bytes,
+void WriteBlob(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, uint64_t position, TByteView bytes,
                bool asUnicode) {
     WriteBlob(data.GetBlob(field, record), position, bytes, asUnicode);
     data.SetNull(field, record, false);
 }
 
-uint64_t TruncateBlob(TData& data, const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode) {
+uint64_t TruncateBlob(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode) {
     const uint64_t used = TruncateBlob(data.GetBlob(field, record), size, asUnicode);
     if (used == 0) data.SetNull(field, record, true);
     return used;
 }
 
-void SetBlobSize(TData& data, const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode) {
+void SetBlobSize(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode) {
     data.SetNull(field, record, false);
     SetBlobSize(data.GetBlob(field, record), size, asUnicode);
 }
 
-uint64_t GetBlobSize(TData& data, const TFieldDesc& field, uint8_t* record, bool fromRollback, bool asUnicode) {
+uint64_t GetBlobSize(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, bool fromRollback, bool asUnicode) {
     return data.GetNull(field, record) ? 0 : GetBlobSize(data.GetBlob(field, record), fromRollback, asUnicode);
 }
 

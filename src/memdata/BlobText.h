@@ -5,7 +5,7 @@
 // at a whole character. What is written may be cut anywhere, if the next piece follows on.
 #pragma once
 
-#include "memdata/Data.h"
+#include "memdata/RecordFormat.h"
 
 namespace lumaris {
 
@@ -16,12 +16,12 @@ uint64_t GetBlobSize(TBlob& blob, bool fromRollback, bool asUnicode);
 void SetBlobSize(TBlob& blob, uint64_t size, bool asUnicode);
 
 // The same of a record's field, with its null flag.
-uint64_t ReadBlob(TData& data, const TFieldDesc& field, uint8_t* record, uint64_t position, std::span<uint8_t> dest,
-                  bool fromRollback, bool asUnicode);
-void WriteBlob(TData& data, const TFieldDesc& field, uint8_t* record, uint64_t position, TByteView bytes,
+uint64_t ReadBlob(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, uint64_t position,
+                  std::span<uint8_t> dest, bool fromRollback, bool asUnicode);
+void WriteBlob(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, uint64_t position, TByteView bytes,
                bool asUnicode);
-uint64_t TruncateBlob(TData& data, const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
-uint64_t GetBlobSize(TData& data, const TFieldDesc& field, uint8_t* record, bool fromRollback, bool asUnicode);
-void SetBlobSize(TData& data, const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
+uint64_t TruncateBlob(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
+uint64_t GetBlobSize(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, bool fromRollback, bool asUnicode);
+void SetBlobSize(TRecordFormat& data, const TFieldDesc& field, uint8_t* record, uint64_t size, bool asUnicode);
 
 }  // namespace lumaris

@@ -131,8 +131,9 @@ int CompareBytes(TByteView key, TByteView bytes, TCompareOptions options) {
     return Order(key.size(), bytes.size());
 }
 
-int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType, const uint8_t* value,
-                                     int32_t valueLength, const TValueKind& kind, TCompareOptions options) {
+int TRecordFormat::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType,
+                                             const uint8_t* value, int32_t valueLength, const TValueKind& kind,
+                                             TCompareOptions options) {
     const auto dateOf = [&](const uint8_t* date) {
         double days;
         GetDateFromBuf(date, &days, kind.HasParent, dfDateTime);
@@ -211,7 +212,7 @@ int TData::InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint
 }
 
 // A field's value as the text that keys are compared with.
-std::string GetDataAsText(TData& data, const uint8_t* value, int32_t length, const TValueKind& kind) {
+std::string GetDataAsText(TRecordFormat& data, const uint8_t* value, int32_t length, const TValueKind& kind) {
     const TFormatSettings& settings = TFormatSettings::Default();
     switch (kind.DataType) {
         case fdtString:
@@ -254,8 +255,8 @@ std::string GetDataAsText(TData& data, const uint8_t* value, int32_t length, con
     return data.GetDataAsVariant(value, uint16_t(length), kind).AsText();
 }
 
-int CompareFieldValue(TData& data, const uint8_t* key, uint16_t keyLength, uint16_t keyType, const TFieldDesc& field,
-                      uint8_t* record, TCompareOptions options, bool mapped) {
+int CompareFieldValue(TRecordFormat& data, const uint8_t* key, uint16_t keyLength, uint16_t keyType,
+                      const TFieldDesc& field, uint8_t* record, TCompareOptions options, bool mapped) {
     if (mapped || field.HasParent()) {
         const TValueRef value = data.GetMappedData(field, record);
         return data.InternalCompareFieldValue(key, keyLength, keyType, value.Data, value.Length, value.Kind, options);
@@ -264,15 +265,16 @@ int CompareFieldValue(TData& data, const uint8_t* key, uint16_t keyLength, uint1
                                           {field.DataType, field.SubDataType, false, field.Fixed}, options);
 }
 
-int CompareNullableFieldValue(TData& data, const uint8_t* key, uint16_t keyLength, bool keyIsNull, uint16_t keyType,
-                              const TFieldDesc& field, uint8_t* record, TCompareOptions options, bool mapped) {
+int CompareNullableFieldValue(TRecordFormat& data, const uint8_t* key, uint16_t keyLength, bool keyIsNull,
+                              uint16_t keyType, const TFieldDesc& field, uint8_t* record, TCompareOptions options,
+                              bool mapped) {
     const bool isNull = data.GetNull(field, record);
     if (keyIsNull || isNull) return (isNull - keyIsNull) * (options & coInvertNullOrder ? -1 : 1);
     return CompareFieldValue(data, key, keyLength, keyType, field, record, options, mapped);
 }
 
-int CompareFields(TData& data, uint8_t* record1, uint8_t* record2, const TFieldDesc& field, TCompareOptions options,
-                  bool mapped) {
+int CompareFields(TRecordFormat& data, uint8_t* record1, uint8_t* record2, const TFieldDesc& field,
+                  TCompareOptions options, bool mapped) {
     if (mapped || field.HasParent()) {
         const TValueRef value = data.GetMappedData(field, record1);
         return CompareNullableFieldValue(data, value.Data, value.Length, data.GetNull(field, record1),

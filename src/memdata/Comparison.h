@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "base/Bcd.h"
-#include "memdata/Data.h"
+#include "memdata/RecordFormat.h"
 
 namespace lumaris {
 
@@ -27,15 +27,16 @@ int CompareTexts(std::string_view key, std::string_view text, TCompareOptions op
 int CompareBytes(TByteView key, TByteView bytes, TCompareOptions options);
 
 // A key with the field of a record; `mapped` compares what the field's converter gives.
-int CompareFieldValue(TData& data, const uint8_t* key, uint16_t keyLength, uint16_t keyType, const TFieldDesc& field,
-                      uint8_t* record, TCompareOptions options, bool mapped = false);
+int CompareFieldValue(TRecordFormat& data, const uint8_t* key, uint16_t keyLength, uint16_t keyType,
+                      const TFieldDesc& field, uint8_t* record, TCompareOptions options, bool mapped = false);
 // Nulls come first.
-int CompareNullableFieldValue(TData& data, const uint8_t* key, uint16_t keyLength, bool keyIsNull, uint16_t keyType,
-                              const TFieldDesc& field, uint8_t* record, TCompareOptions options, bool mapped = false);
+int CompareNullableFieldValue(TRecordFormat& data, const uint8_t* key, uint16_t keyLength, bool keyIsNull,
+                              uint16_t keyType, const TFieldDesc& field, uint8_t* record, TCompareOptions options,
+                              bool mapped = false);
 // One field of two records.
-int CompareFields(TData& data, uint8_t* record1, uint8_t* record2, const TFieldDesc& field, TCompareOptions options,
-                  bool mapped = false);
+int CompareFields(TRecordFormat& data, uint8_t* record1, uint8_t* record2, const TFieldDesc& field,
+                  TCompareOptions options, bool mapped = false);
 // A value as the text that keys are compared with.
-std::string GetDataAsText(TData& data, const uint8_t* value, int32_t length, const TValueKind& kind);
+std::string GetDataAsText(TRecordFormat& data, const uint8_t* value, int32_t length, const TValueKind& kind);
 
 }  // namespace lumaris

@@ -1,14 +1,8 @@
-// The base of every record set: fields, the layout of records, and values in and out
-// of a record buffer.
-//
-// A record is RecordSize() bytes: the slots of the fields in order, then one null flag
-// for each field, then a pad byte to an even size. A slot is a 2-byte length, when the
-// type has one, and the value or its address. Buffers with room for CalcRecordSize()
-// bytes more hold the calculated fields and their flags there.
+// The base of every record set: its life, views of it, the position in its records, and
+// filters. What a record looks like, and how values get in and out, is in RecordFormat.h.
 #pragma once
 
 #include <functional>
-#include <initializer_list>
 #include <memory>
 #include <span>
 #include <string>
@@ -16,42 +10,15 @@
 #include <vector>
 
 #include "base/Variant.h"
-#include "memdata/Blob.h"
 #include "memdata/Blocks.h"
-#include "memdata/FieldDesc.h"
-#include "memdata/StringHeap.h"
+#include "memdata/RecordFormat.h"
 
 namespace lumaris {
 
-class TData;
 class TFilter;
 class TConstraint;
 struct TExpressionNode;
 struct TSortColumn;
-
-// What a record keeps of a variant field.
-class TVariantObject final : public TSharedObject {
-public:
-    TVariant Value;
-};
-
-enum TDateFormat : uint8_t {
-    dfMSecs,     // double: milliseconds since the start of 0001-01-01, which is day 1
-    dfDateTime,  // double: days since 1899-12-30
-    dfTime,      // int32: milliseconds since midnight
-    dfDate,      // int32: day number, 0001-01-01 is 1
-};
-
-// Options of a comparison; a partial match gives 0 and no match 1.
-enum TCompareOptions : uint8_t {
-    coNone = 0,
-    coCaseInsensitive = 1,
-    coPartialKey = 2,      // the key begins the field's value
-    coPartialCompare = 4,  // the key occurs in it
-    coOrdinalCompare = 8,  // by code, not by the locale
-    coInvertNullOrder = 16,
-};
-constexpr TCompareOptions operator|(TCompareOptions a, TCompareOptions b) { return TCompareOptions(int(a) | int(b)); }
 
 enum TUpdateRecKind : uint8_t { ukUpdate, ukInsert, ukDelete };
 using TUpdateRecKinds = uint8_t;  // bit n for kind n
@@ -65,26 +32,12 @@ struct TRecBookmark {
     int32_t Order = -1;
 };
 
-// A record buffer of a caller, with room for the calculated fields. It owns its bytes,
-// not the values they point at: those go with TData::FreeComplexFields.
-class TRecordBuffer {
-public:
-    explicit TRecordBuffer(const TData& data);
-    uint8_t* Get() { return bytes_.data(); }
-    operator uint8_t*() { return bytes_.data(); }
-
-private:
-    TBytes bytes_;
-};
-
 // REQUIRES of every concrete class: its destructor calls CloseAtEnd, while the hooks
 // that it overrides are still there.
-class TData {
+class TData : public TRecordFormat {
 public:
     explicit TData(const TTypeRules& rules = TTypeRules::Engine());
-    virtual ~TData();
-    TData(const TData&) = delete;
-    TData& operator=(const TData&) = delete;
+    ~TData() override;
 
     // --- Life: Prepare, Open, Close, Unprepare. Open alone is enough. ---
     virtual void Prepare();
@@ -102,116 +55,9 @@ public:
     virtual void DetachFromData();
     bool IsAttached() const { return parent_ != nullptr; }
 
-    // --- Fields and layout ---
-    const TTypeRules& TypeRules() const { return rules_; }
-    TFieldDescs& FieldDescs() const { return *fieldDescs_; }
-    TStringHeap& StringHeap() const { return *stringHeap_; }
-    TFieldDesc* FindField(std::string_view name) const { return fieldDescs_->FindField(name); }
-    TFieldDesc& FieldByName(std::string_view name) const { return fieldDescs_->FieldByName(name); }
-    bool HasFieldOfTypes(std::initializer_list<uint16_t> dataTypes) const;
-    int32_t RecordSize() const { return recordSize_; }
-    int32_t CalcRecordSize() const { return calcRecordSize_; }
-    bool HasBlobFields() const { return hasBlobFields_; }
-    bool HasComplexFields() const { return hasComplexFields_; }  // some slot holds an address
-
     // Describes the fields again and lays out the record.
     virtual void InitFields();
     virtual void ClearFields();
-    virtual std::unique_ptr<TFieldDesc> CreateFieldDesc() const { return std::make_unique<TFieldDesc>(rules_); }
-    // Adds a field for each attribute of the type, and for theirs; of an array type one
-    // for each element, at most 100, named "[0]" on.
-    void InitObjectFields(const TObjectType& type, TFieldDesc* parent);
-
-    // --- Null flags ---
-    virtual bool GetNull(const TFieldDesc& field, uint8_t* record);
-    virtual void SetNull(const TFieldDesc& field, uint8_t* record, bool isNull);
-    virtual bool GetChanged(const TFieldDesc&, const uint8_t*) { return false; }
-    virtual void SetChanged(const TFieldDesc&, uint8_t*, bool) {}
-
-    // --- Values as bytes, in the form that callers and converters use ---
-    //
-    // Text comes with a zero character, and is up to twice as long as its field when line
-    // feeds are converted (GetConvertEOL); numbers as their type says, but fdtUInt32 as
-    // uint64 and fdtSingle as double; fdtDate and fdtTime as int32 and fdtDateTime as
-    // double (dfDate, dfTime, dfMSecs); fdtVarBytes and fdtExtVarBytes as a 2-byte
-    // length and the bytes; a blob or object as its address.
-
-    // False when the field is null; the address of an object is handed out all the same.
-    // Without `dest` only tells that.
-    bool GetField(const TFieldDesc& field, uint8_t* record, void* dest, uint16_t& length, bool convert = true);
-    // A nullptr stores null.
-    void PutField(const TFieldDesc& field, uint8_t* record, const void* source, uint16_t length, bool convert = true,
-                  bool noRounding = false);
-    // One value from its slot into the caller's form, and back. `convert` is for record
-    // sets that attach converters to fields.
-    virtual void GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest,
-                              bool convert);
-    virtual void PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* lengthSlot, const uint8_t* source,
-                              uint16_t length, bool convert, bool noRounding);
-    // Between a date in a record and the other forms.
-    virtual void GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const;
-    virtual void PutDateToBuf(uint8_t* slot, const void* source, bool hasParent, TDateFormat format) const;
-
-    // The value where it stands, converted when the field has a converter.
-    TValueRef GetMappedData(const TFieldDesc& field, uint8_t* record);
-    // Converts `value` for GetMappedData; its Kind must say what the result is.
-    virtual TValueRef GetMappedDataBuf(const TFieldDesc&, TValueRef value) { return value; }
-
-    // An attribute of a structured field.
-    TValueRef GetChildField(const TFieldDesc& field, uint8_t* record);
-    bool GetChildFieldIsNull(const TFieldDesc& field, uint8_t* record);
-    void PutChildField(const TFieldDesc& field, uint8_t* record, const uint8_t* source, uint16_t length);
-    // The same for a value that write(slot, lengthSlot) puts into a slot of the field's type.
-    void WriteChildField(const TFieldDesc& field, uint8_t* record,
-                         const std::function<void(uint8_t* slot, uint8_t* lengthSlot)>& write);
-
-    // Line feeds come out of text fields as pairs of carriage return and line feed.
-    virtual bool GetConvertEOL() const { return false; }
-    virtual void SetRightTrimFixedText(bool on) { rightTrimFixedText_ = on; }
-    void SetRightTrimVarText(bool on) { rightTrimVarText_ = on; }
-    bool RightTrimText(bool fixed) const { return fixed ? rightTrimFixedText_ : rightTrimVarText_; }
-
-    // --- Values as variants ---
-    TVariant GetFieldAsVariant(const TFieldDesc& field, uint8_t* record, bool useRollback = false);
-    TVariant GetMappedFieldAsVariant(const TFieldDesc& field, uint8_t* record, bool useRollback = false);
-    void PutFieldAsVariant(const TFieldDesc& field, uint8_t* record, const TVariant& value, bool noRounding = false);
-    // EConvertError "Cannot convert type" for a kind that has no variant form.
-    virtual TVariant GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind,
-                                      bool useRollback = false);
-    // `limit` is the field's length when it has a length word, else the slot's size. On
-    // an error the slot keeps its value.
-    virtual void PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKind& kind, uint16_t limit,
-                                  uint16_t scale, const TVariant& value, bool noRounding = false);
-
-    // --- Large and shared values ---
-    // What the field holds: a TBlob, a TDBObject... The record keeps its reference.
-    TSharedObject* GetFieldObject(const TFieldDesc& field, uint8_t* record);
-    TBlob& GetBlob(const TFieldDesc& field, uint8_t* record);  // EError "Field is not BLOB"
-    // The slot takes over the reference and releases what it held.
-    void SetBlob(const TFieldDesc& field, uint8_t* record, TRef<TBlob> blob);  // BlobText.h reads and writes
-
-    // --- Record buffers. A buffer owns one reference of every value it points at, and
-    //     gives them up (FreeComplexFields) before the data closes. ---
-    //
-    // A fresh record: no values, every field null.
-    virtual void InitRecord(uint8_t* record);
-    // The values behind the slots that hold addresses; blobs only `withBlobs`. After a
-    // copy of the bytes that is to live on, AddRefComplexFields gives it its references.
-    void CreateComplexFields(uint8_t* record, bool withBlobs);
-    // Blobs for the fields that have none yet. Copies of the record that are to be edited then
-    // share them with it.
-    void CreateMissingBlobs(uint8_t* record);
-    void AddRefComplexFields(uint8_t* record, bool createMissing = false);
-    void FreeComplexFields(uint8_t* record, bool withBlobs);
-    void CopyComplexFields(const uint8_t* source, uint8_t* dest, bool withBlobs);
-    // The steps for one field. Free leaves an empty slot and knows every kind of
-    // TSharedObject; the other two are extended by whoever adds types.
-    virtual void CreateComplexField(uint8_t* record, const TFieldDesc& field);
-    virtual void FreeComplexField(uint8_t* record, const TFieldDesc& field);
-    virtual void CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc& field);
-    // Gives the current record its own copies of the source's values, blobs aside.
-    void CopyRecordValues(const uint8_t* source);
-    virtual void PrepareRecordCopy(const uint8_t*) {}
 
     // --- Records and position. Without a buffer the functions only move. ---
     virtual void GetRecord(uint8_t* record) = 0;
@@ -225,6 +71,9 @@ public:
     // Ends an edit of the current record: its blobs keep their changes, or lose them.
     virtual void PostRecord(uint8_t* record);
     virtual void CancelRecord(uint8_t* record);
+    // Gives the current record its own copies of the source's values, blobs aside.
+    void CopyRecordValues(const uint8_t* source);
+    virtual void PrepareRecordCopy(const uint8_t*) {}
 
     virtual void SetToBegin() {
         bof_ = true;
@@ -244,9 +93,7 @@ public:
     virtual bool BookmarkValid(const TRecBookmark* bookmark);
     virtual int CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b);
 
-    // --- Comparison: the sign of key - value; whole fields are compared in Comparison.h. ---
-    virtual int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType, const uint8_t* value,
-                                          int32_t valueLength, const TValueKind& kind, TCompareOptions options);
+    // How records are compared when they are sorted by the column.
     virtual TCompareOptions GetSortCompareOptions(const TSortColumn& column) const;
 
     // --- Filters ---
@@ -282,9 +129,7 @@ public:
     std::function<void(uint8_t*record)> OnInsertRecord, OnUpdateRecord, OnDeleteRecord;
     std::function<void()> OnRevertRecord, OnUpdatesApplied, OnAfterApplyUpdates, OnBeforeCancelUpdates;
 
-    bool AutoInitFields = true;      // fields come from InternalInitFieldDescs
-    bool SetEmptyStrToNull = false;  // either one: empty text is stored as null
-    bool EmptyStrIsNull = false;
+    bool AutoInitFields = true;  // fields come from InternalInitFieldDescs
 
 protected:
     // What a record set does at each step of its life.
@@ -294,9 +139,6 @@ protected:
     virtual void InternalClose() {}
     virtual void InternalInitFieldDescs() {}  // fills FieldDescs
     virtual void InternalInitFields();
-    // Sets the offsets of the fields and recordSize_. An override may enlarge
-    // recordSize_ for areas of its own behind the null flags.
-    virtual void InitRecordSize();
     virtual void InitData();
     virtual void FreeData() { InitData(); }
     virtual void CreateInternalObjects();  // after a view is detached
@@ -317,18 +159,9 @@ protected:
         if (OnDeleteRecord) OnDeleteRecord(record);
     }
 
-    // Ends changes of a record's blobs: they stay, or the old contents come back.
-    void CommitBlobs(uint8_t* record);
-    void CancelBlobs(uint8_t* record);
-
     void CloseAtEnd() noexcept;  // Close, with no exception
 
-    const TTypeRules& rules_;
-    std::shared_ptr<TFieldDescs> fieldDescs_;
-    std::shared_ptr<TStringHeap> stringHeap_;
     std::shared_ptr<TFilter> filter_;
-    int32_t dataSize_ = 0, recordSize_ = 0, calcDataSize_ = 0, calcRecordSize_ = 0;
-    bool hasBlobFields_ = false, hasComplexFields_ = false;
     bool active_ = false, prepared_ = false;
     bool bof_ = true, eof_ = true;
     uint8_t* exprRecBuf_ = nullptr;
@@ -340,12 +173,6 @@ protected:
 
 private:
     void CloseViews();
-    void LayOutCalculated();
-    TDBObject* FindObjectPath(const TFieldDesc& field, uint8_t* record, std::string& path) const;
-    template <class TStep>
-    void ForComplexFields(bool withBlobs, TStep step) const;
-
-    bool rightTrimFixedText_ = false, rightTrimVarText_ = false;
 };
 
 }  // namespace lumaris

@@ -79,7 +79,7 @@ public:
 
     // Reading in place; `record` begins at the record's first byte. No virtual call
     // and no copy: this is the way of every fetched row. Objects that keep a null state
-    // of their own are asked through TData::GetNull.
+    // of their own are asked through TRecordFormat::GetNull.
     const uint8_t* Value(const uint8_t* record) const { return record + DataOffset; }
     uint8_t* Value(uint8_t* record) const { return record + DataOffset; }
     uint16_t ValueLen(const uint8_t* record) const { return HasValueLen ? Load<uint16_t>(record + Offset) : 0; }

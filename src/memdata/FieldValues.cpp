@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "memdata/Data.h"
+#include "memdata/RecordFormat.h"
 #include "memdata/ValueHelpers.h"
 
 namespace lumaris {
@@ -36,7 +36,7 @@ double MSecsOf(TTimeStamp value) { return double(value.Date) * MSecsPerDay + val
 
 }  // namespace
 
-bool TData::GetField(const TFieldDesc& field, uint8_t* record, void* dest, uint16_t& length, bool convert) {
+bool TRecordFormat::GetField(const TFieldDesc& field, uint8_t* record, void* dest, uint16_t& length, bool convert) {
     length = 0;
     const bool isNull = GetNull(field, record);
     if (!dest) return !isNull;
@@ -76,7 +76,7 @@ bool TData::GetField(const TFieldDesc& field, uint8_t* record, void* dest, uint1
     return true;
 }
 
-void TData::GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest, bool) {
+void TRecordFormat::GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest, bool) {
     // Behind an empty heap slot stands an empty value.
     const uint8_t* data = IsHeapDataType(field.DataType) ? Load<const uint8_t*>(slot) : slot;
     if (!data) length = 0;
@@ -111,8 +111,8 @@ void TData::GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t&
     }
 }
 
-void TData::PutField(const TFieldDesc& field, uint8_t* record, const void* source, uint16_t length, bool convert,
-                     bool noRounding) {
+void TRecordFormat::PutField(const TFieldDesc& field, uint8_t* record, const void* source, uint16_t length,
+                             bool convert, bool noRounding) {
     if (!source) {
         SetNull(field, record, true);
         SetChanged(field, record, true);
@@ -129,8 +129,8 @@ void TData::PutField(const TFieldDesc& field, uint8_t* record, const void* sourc
     }
 }
 
-void TData::PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* lengthSlot, const uint8_t* source,
-                         uint16_t length, bool, bool noRounding) {
+void TRecordFormat::PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* lengthSlot, const uint8_t* source,
+                                 uint16_t length, bool, bool noRounding) {
     switch (field.DataType) {
         case fdtString:
         case fdtGuid: length = StoreText(slot, CutUtf8(TextAt<char>(source, length), field.Length)); break;
@@ -178,7 +178,7 @@ void TData::PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* length
     if (lengthSlot) Store<uint16_t>(lengthSlot, length);
 }
 
-void TData::GetDateFromBuf(const uint8_t* slot, void* dest, bool, TDateFormat format) const {
+void TRecordFormat::GetDateFromBuf(const uint8_t* slot, void* dest, bool, TDateFormat format) const {
     const double value = Load<double>(slot);
     switch (format) {
         case dfMSecs: Store<double>(dest, MSecsOf(DateTimeToTimeStamp(value))); break;
@@ -188,7 +188,7 @@ void TData::GetDateFromBuf(const uint8_t* slot, void* dest, bool, TDateFormat fo
     }
 }
 
-void TData::PutDateToBuf(uint8_t* slot, const void* source, bool, TDateFormat format) const {
+void TRecordFormat::PutDateToBuf(uint8_t* slot, const void* source, bool, TDateFormat format) const {
     double value = 0;
     switch (format) {
         case dfMSecs: {
@@ -206,7 +206,7 @@ void TData::PutDateToBuf(uint8_t* slot, const void* source, bool, TDateFormat fo
 
 // An attribute is reached through the object of its top-level field: returns the
 // object, or nullptr, and the path inside it, such as ADDRESS.PHONES[2].
-TDBObject* TData::FindObjectPath(const TFieldDesc& field, uint8_t* record, std::string& path) const {
+TDBObject* TRecordFormat::FindObjectPath(const TFieldDesc& field, uint8_t* record, std::string& path) const {
     path = field.Name;
     const TFieldDesc* top = field.ParentField;
     for (; top->ParentField; top = top->ParentField)
@@ -214,7 +214,7 @@ TDBObject* TData::FindObjectPath(const TFieldDesc& field, uint8_t* record, std::
     return static_cast<TDBObject*>(SlotObject(top->Value(record)));
 }
 
-TValueRef TData::GetChildField(const TFieldDesc& field, uint8_t* record) {
+TValueRef TRecordFormat::GetChildField(const TFieldDesc& field, uint8_t* record) {
     std::string path;
     TDBObject* object = FindObjectPath(field, record, path);
     TValueRef value;
@@ -223,19 +223,19 @@ TValueRef TData::GetChildField(const TFieldDesc& field, uint8_t* record) {
     return value;
 }
 
-bool TData::GetChildFieldIsNull(const TFieldDesc& field, uint8_t* record) {
+bool TRecordFormat::GetChildFieldIsNull(const TFieldDesc& field, uint8_t* record) {
     std::string path;
     TDBObject* object = FindObjectPath(field, record, path);
     return !object || object->GetAttrIsNull(path);
 }
 
-void TData::PutChildField(const TFieldDesc& field, uint8_t* record, const uint8_t* source, uint16_t length) {
+void TRecordFormat::PutChildField(const TFieldDesc& field, uint8_t* record, const uint8_t* source, uint16_t length) {
     std::string path;
     if (TDBObject* object = FindObjectPath(field, record, path)) object->SetAttributeValue(path, source, length);
 }
 
-void TData::WriteChildField(const TFieldDesc& field, uint8_t* record,
-                            const std::function<void(uint8_t* slot, uint8_t* lengthSlot)>& write) {
+void TRecordFormat::WriteChildField(const TFieldDesc& field, uint8_t* record,
+                                    const std::function<void(uint8_t* slot, uint8_t* lengthSlot)>& write) {
     const size_t lengthSize = field.HasValueLen ? 2 : 0;
     TBytes buffer(lengthSize + size_t(std::max<int32_t>(rules_.GetBufferSize(field.DataType, field.Length), 8)));
     uint8_t* slot = buffer.data() + lengthSize;
@@ -245,7 +245,7 @@ void TData::WriteChildField(const TFieldDesc& field, uint8_t* record,
     SetChanged(field, record, true);
 }
 
-TValueRef TData::GetMappedData(const TFieldDesc& field, uint8_t* record) {
+TValueRef TRecordFormat::GetMappedData(const TFieldDesc& field, uint8_t* record) {
     if (field.HasParent()) return GetChildField(field, record);
     TValueRef value;
     value.Kind = {field.DataType, field.SubDataType, false, field.Fixed};

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "base/Text.h"
-#include "memdata/Data.h"
+#include "memdata/RecordFormat.h"
 #include "memdata/TimeStamps.h"
 #include "memdata/ValueHelpers.h"
 
@@ -72,7 +72,7 @@ TVariant BlobToVariant(TBlob& blob, uint16_t dataType) {
 
 }  // namespace
 
-TVariant TData::GetFieldAsVariant(const TFieldDesc& field, uint8_t* record, bool useRollback) {
+TVariant TRecordFormat::GetFieldAsVariant(const TFieldDesc& field, uint8_t* record, bool useRollback) {
     if (GetNull(field, record)) return TNull();
     if (field.HasParent()) {
         const TValueRef value = GetChildField(field, record);
@@ -82,13 +82,14 @@ TVariant TData::GetFieldAsVariant(const TFieldDesc& field, uint8_t* record, bool
                             {field.DataType, field.SubDataType, false, field.Fixed}, useRollback);
 }
 
-TVariant TData::GetMappedFieldAsVariant(const TFieldDesc& field, uint8_t* record, bool useRollback) {
+TVariant TRecordFormat::GetMappedFieldAsVariant(const TFieldDesc& field, uint8_t* record, bool useRollback) {
     const TValueRef value = GetMappedData(field, record);
     if (value.IsNull || !value.Data) return TNull();
     return GetDataAsVariant(value.Data, value.Length, value.Kind, useRollback);
 }
 
-TVariant TData::GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind, bool useRollback) {
+TVariant TRecordFormat::GetDataAsVariant(const uint8_t* data, uint16_t length, const TValueKind& kind,
+                                         bool useRollback) {
     const uint8_t* slot = data;
     if (IsHeapDataType(kind.DataType)) data = Load<const uint8_t*>(slot);
     if (!data) length = 0;
@@ -160,7 +161,8 @@ TVariant TData::GetDataAsVariant(const uint8_t* data, uint16_t length, const TVa
     }
 }
 
-void TData::PutFieldAsVariant(const TFieldDesc& field, uint8_t* record, const TVariant& value, bool noRounding) {
+void TRecordFormat::PutFieldAsVariant(const TFieldDesc& field, uint8_t* record, const TVariant& value,
+                                      bool noRounding) {
     if (!value.HasValue()) {
         SetNull(field, record, true);
         SetChanged(field, record, true);
@@ -190,8 +192,8 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, uint8_t* record, const TV
     SetChanged(field, record, true);
 }
 
-void TData::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKind& kind, uint16_t limit, uint16_t scale,
-                             const TVariant& value, bool noRounding) {
+void TRecordFormat::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const TValueKind& kind, uint16_t limit,
+                                     uint16_t scale, const TVariant& value, bool noRounding) {
     const auto setLength = [&](size_t length) {
         if (lengthSlot) Store<uint16_t>(lengthSlot, uint16_t(length));
     };
