@@ -149,10 +149,11 @@ TQVVioHttp::TExchangePtr TQVVioHttp::Send(char action, int timeout, TByteView bo
 
 // --- Opening and closing
 
-// The request "c" on a thread of its own: in many scripts it lasts as long as the connection.
-class TQVVioHttp::TConnector {
+// A request on a thread of its own, for those that may last longer than anybody waits: in many
+// scripts "c" does so as long as the connection.
+class TQVVioHttp::TAside {
 public:
-    TConnector(TQVVioHttp& tunnel, int timeout) : exchange_(tunnel.Prepare('c', timeout)) {
+    TAside(TQVVioHttp& tunnel, char action, int timeout) : exchange_(tunnel.Prepare(action, timeout)) {
         exchange_->Request.OnConnected = [this](auto&) { sent_.Set(); };
         thread_ = std::thread([this] {
             try {
@@ -163,7 +164,7 @@ public:
             finished_.Set();
         });
     }
-    ~TConnector() { Stop(); }
+    ~TAside() { Stop(); }
 
     void WaitUntilSent(const TDeadline& deadline) { sent_.WaitFor(deadline.Left()); }
     bool HasFinished(int milliseconds) { return finished_.WaitFor(milliseconds); }
@@ -201,7 +202,7 @@ void TQVVioHttp::Connect() {
     StartAnew();
     const int timeout = connectionTimeout_;
     const TDeadline deadline = TDeadline::After(timeout > 0 ? timeout * int64_t(1000) : -1);
-    TConnector connector(*this, timeout > 0 ? timeout : RequestTimeout);
+    TAside connector(*this, 'c', timeout > 0 ? timeout : RequestTimeout);
     connector.WaitUntilSent(deadline);
     bool isUp = AskForPort(deadline);
     while (!isUp && !deadline.Passed() && !connector.HasFinished(PollPause)) isUp = AskForPort(deadline);
@@ -251,7 +252,11 @@ void TQVVioHttp::CloseSocket() {
     timer_.request_stop();
     if (!wasOpen) return;
     try {
-        Send('x', 1);
+        // Many tunnels that close one after the other wait for a silent web server once.
+        static std::atomic<uint64_t> lastSilence = 0;
+        const bool isSilent = lastSilence && GetTickCount() - lastSilence < 1000;
+        TAside farewell(*this, 'x', 2);
+        if (!farewell.HasFinished(isSilent ? 50 : 1000)) lastSilence = GetTickCount();
     } catch (const std::exception&) {
         // The script will notice that nothing comes any more.
     }

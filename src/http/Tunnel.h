@@ -52,7 +52,7 @@ protected:
 
 private:
     class TExchange;
-    class TConnector;
+    class TAside;
     using TExchangePtr = std::unique_ptr<TExchange>;
 
     std::string ActionUrl(char action) const;

@@ -188,6 +188,32 @@ TEST(HttpTunnel, ConnectsWithinItsLimit) {
     EXPECT_EQ(slow.Ask("x", 1), "x");
 }
 
+// The last request gets one second, however the web server spends it.
+TEST(HttpTunnel, ClosesWithinASecond) {
+    for (bool trickles : {false, true}) {
+        TPeer server([&](int fd) {
+            std::string request;
+            for (char c; recv(fd, &c, 1, 0) == 1;) {
+                request += c;
+                if (!request.ends_with("\r\n\r\n")) continue;
+                if (request.find("?a=x") == request.npos) {
+                    TPeer::Send(fd, "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nOK:8000\n 90\n");
+                    return;
+                }
+                for (int i = 0; trickles && i < 8; ++i) {
+                    TPeer::Send(fd, i ? "X-More: x\r\n" : "HTTP/1.1 200 OK\r\n");
+                    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+                }
+            }
+        });
+        TTunnel tunnel(Format("http://127.0.0.1:%d/", server.Port), 1);
+        tunnel.Connect();
+        auto start = std::chrono::steady_clock::now();
+        tunnel.Close();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1800)) << trickles;
+    }
+}
+
 TEST(HttpTunnel, GivesSignsOfLife) {
     TTarget target;
     TStandIn script({"--lifetime", "3"}, "tunnel.py");

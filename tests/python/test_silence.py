@@ -54,20 +54,27 @@ assert "timed out" in raises(connect)""",
 
 @direct_only
 class SilentServerTest(unittest.TestCase):
+    def check(self, program, silent, server, **others):
+        start = PROGRAM.format(path=sys.path, settings=parameters(server, **{"ConnectionTimeout": 1, **others}),
+                               pid=silent.process.pid)
+        try:
+            done = subprocess.run([sys.executable, "-c", start + program], capture_output=True, text=True, timeout=40)
+            ended = time.monotonic()
+        finally:
+            silent.resume()
+        self.assertEqual((done.returncode, done.stderr), (0, ""))
+        self.assertLess(ended - float(done.stdout), 10)
+
     def test_nothing_waits_for_long(self):
         with launch.StandIn() as server:
             for moment, program in MOMENTS.items():
                 with self.subTest(moment):
-                    start = PROGRAM.format(path=sys.path, settings=parameters(server, ConnectionTimeout=1),
-                                           pid=server.process.pid)
-                    try:
-                        done = subprocess.run([sys.executable, "-c", start + program], capture_output=True, text=True,
-                                              timeout=40)
-                        ended = time.monotonic()
-                    finally:
-                        server.resume()
-                    self.assertEqual((done.returncode, done.stderr), (0, ""))
-                    self.assertLess(ended - float(done.stdout), 10)
+                    self.check(program, server, server)
+
+    def test_nor_for_the_web_server_of_a_tunnel(self):
+        with launch.StandIn() as server, launch.Tunnel() as script:
+            self.check(MOMENTS["exit"].replace("30", "15"), script, server, ConnectionTimeout=5, UseHttp=True,
+                       HttpUrl=script.url)
 
 
 if __name__ == "__main__":
