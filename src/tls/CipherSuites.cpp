@@ -134,4 +134,21 @@ std::span<const THxSSLCipherAlgorithm> Defaults() {
     return defaults;
 }
 
+std::vector<THxSSLCipherAlgorithm> WebDefaults() {
+    std::vector<THxSSLCipherAlgorithm> suites = {
+        caAES_256_GCM_SHA384,
+        caAES_128_GCM_SHA256,
+        caCHACHA20_POLY1305_SHA256,
+        caECDHE_RSA_AES_256_GCM_SHA384,
+        caECDHE_RSA_AES_128_GCM_SHA256,
+        caECDHE_RSA_CHACHA20_POLY1305_SHA256,
+        caECDHE_ECDSA_AES_256_GCM_SHA384,
+        caECDHE_ECDSA_AES_128_GCM_SHA256,
+        caECDHE_ECDSA_CHACHA20_POLY1305_SHA256,
+    };
+    for (THxSSLCipherAlgorithm suite : Defaults())
+        if (std::ranges::find(suites, suite) == suites.end()) suites.push_back(suite);
+    return suites;
+}
+
 }  // namespace lumaris::CipherSuites

@@ -73,6 +73,8 @@ std::vector<THxSSLCipherAlgorithm> FromText(std::string_view text);
 
 // What a client offers unless it is told otherwise, the best first.
 std::span<const THxSSLCipherAlgorithm> Defaults();
+// The same suites as web clients offer them: ChaCha20 right behind the AES of its kind.
+std::vector<THxSSLCipherAlgorithm> WebDefaults();
 
 }  // namespace CipherSuites
 

@@ -76,6 +76,12 @@ THxSecurityOptions MakeSecurityOptions(const TSSLOptions& options, const std::st
     return result;
 }
 
+THxSecurityOptions WebSecurityOptions() {
+    THxSecurityOptions options;
+    options.CipherSuites = CipherSuites::WebDefaults();
+    return options;
+}
+
 class TSSLIOHandler::TSessions {
 public:
     using TSession = std::shared_ptr<const THxSSLSessionInfo>;

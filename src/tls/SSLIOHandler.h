@@ -12,12 +12,16 @@ namespace lumaris {
 THxSecurityOptions MakeSecurityOptions(const TSSLOptions& options, const std::string& host,
                                        const std::string& certDN = {}, THxSecurityOptions base = {});
 
+// What web clients start from.
+THxSecurityOptions WebSecurityOptions();
+
 // Remembers the last session with each server, and offers it to the next connection that has the
 // same options.
 class TSSLIOHandler : public TQVIOHandler {
 public:
     // TLS runs over what the inner handler opens; without one over TCP. `base`: as above.
-    explicit TSSLIOHandler(std::shared_ptr<TQVIOHandler> internalIOHandler = nullptr, THxSecurityOptions base = {});
+    explicit TSSLIOHandler(std::shared_ptr<TQVIOHandler> internalIOHandler = nullptr,
+                           THxSecurityOptions base = WebSecurityOptions());
 
     std::string GetHandlerType() const override { return "ssl"; }
     std::unique_ptr<TIOConnection> Connect(const TIOTarget& target, THxCancellationToken& token) override;

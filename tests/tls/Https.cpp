@@ -161,3 +161,22 @@ TEST(Https, TakesSettingsAndSessionsOfOthers) {
     page = second.GetResponse()->ReadAsString();
     EXPECT_NE(page.find("Reused, TLSv1.2"), page.npos) << page;
 }
+
+// What a server hears of the suites that web clients and connections to databases offer.
+TEST(Https, OffersSuitesInItsOwnOrder) {
+    NEEDS_OPENSSL;
+    TOpenssl server("rsa", "-tls1_2", "-www");
+    TQVHttpWebRequest request("https://localhost:" + std::to_string(server.Port) + "/");
+    request.IOHandler = std::make_shared<TSSLIOHandler>();
+    request.SSLOptions->CA = Certificate("root.pem");
+    const std::string page = request.GetResponse()->ReadAsString();
+    size_t position = page.find("Ciphers common between both SSL end points:");
+    for (const char* suite :
+         {"ECDHE-RSA-AES256-GCM-SHA384", "ECDHE-RSA-AES128-GCM-SHA256", "ECDHE-RSA-CHACHA20-POLY1305",
+          "ECDHE-ECDSA-AES256-GCM-SHA384", "ECDHE-ECDSA-AES128-GCM-SHA256", "ECDHE-ECDSA-CHACHA20-POLY1305",
+          "DHE-RSA-AES256-GCM-SHA384"}) {
+        const size_t next = page.find(suite, position == page.npos ? 0 : position);
+        EXPECT_NE(next, page.npos) << suite << "\n" << page;
+        position = next;
+    }
+}
