@@ -173,10 +173,23 @@ void TAnoNegotiator::Negotiate(TTtcStream& stream) {
         ReadService(stream, service, items);
     }
     Activate();
-    if (!publicKey_.empty()) {
-        WritePacketHeader(stream, PacketHeaderSize + ServiceHeaderSize + ItemHeaderSize + publicKey_.size(), 1);
-        WriteServiceHeader(stream, Integrity, 1);
-        WriteRaw(stream, publicKey_);
+    const bool hasKey = !publicKey_.empty();
+    if (hasKey || kerberos_) {
+        const size_t keySize = hasKey ? ServiceHeaderSize + ItemHeaderSize + publicKey_.size() : 0;
+        constexpr size_t kerberosSize = ServiceHeaderSize + 4 * ItemHeaderSize + 4 + 4 + 4 + 1;
+        WritePacketHeader(stream, PacketHeaderSize + keySize + (kerberos_ ? kerberosSize : 0),
+                          uint16_t(hasKey + kerberos_));
+        if (hasKey) {
+            WriteServiceHeader(stream, Integrity, 1);
+            WriteRaw(stream, publicKey_);
+        }
+        if (kerberos_) {
+            WriteServiceHeader(stream, Authentication, 4);
+            WriteItem(stream, ItemVersion, ClientVersion);
+            WriteItem(stream, ItemUB4, 9);
+            WriteItem(stream, ItemUB4, 2);
+            WriteItem(stream, ItemByte, 1);
+        }
         stream.FlushData();
     }
     active_ = cipher_ || checksum_;
@@ -194,12 +207,12 @@ void TAnoNegotiator::ReadService(TTtcStream& in, uint16_t service, int items) {
                 known.push_back(id);
         if (known.size() != 2) throw ENetError(-6321);
     } else if (service == Authentication) {
-        // We offer no adapter. One that the server names all the same is read and left.
+        // We offer no adapter. Of those that a server names all the same, one wants an answer.
         uint32_t status = ReadNumber(in, ItemStatus);
         if (status != AuthAdapter && status != AuthNoAdapter) throw ENetError(-6307);
         if (status == AuthAdapter && items > 2) {
             ReadItem(in, ItemByte);
-            ReadItem(in, ItemText);
+            kerberos_ = AsText(ReadItem(in, ItemText)) == "KERBEROS5";
         }
         if (status == AuthAdapter && items > 4) {
             ReadItem(in, ItemVersion);

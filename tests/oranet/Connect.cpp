@@ -122,6 +122,23 @@ TEST(Connect, AgreesWithRealServers) {
     }
 }
 
+// A listener that insists on an adapter which wants to know more.
+TEST(Connect, AnswersTheAdapterThatAsks) {
+    const std::string accept = "0020000002000000013A000020007FFF00010000002001000000000000000000";
+    for (std::string adapter : {"KERBEROS5", "RADIUS"}) {
+        const std::string services =
+            "DEADBEEF00000B200000000200"
+            "0001000400000000000400050B20000000020006FAFF0001000201" +
+            Format("000%d0000", adapter.size()) + Hex(AsBytes(adapter)) + "0002000200000000000400050B2000000001000200";
+        TAttempt attempt(accept + Hex(DataPackets(FromHex(services))));
+        EXPECT_EQ(attempt.Error, "");
+        const std::string answer =
+            "DEADBEEF00320A200000000100"
+            "0001000400000000000400050A200000000400040000000900040004000000020001000201";
+        EXPECT_EQ(AsciiUpper(Hex(attempt.Sent)).ends_with(answer), adapter == "KERBEROS5") << Hex(attempt.Sent);
+    }
+}
+
 // ---------------------------------------------------------------- negotiation
 
 struct TPeer {
