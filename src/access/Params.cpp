@@ -132,6 +132,11 @@ void TParamDesc::CreateValueObjects() {
         if (!item.HasValue()) item = TRef<TSharedObject>(MakeRef<TBlob>(dataType_ == fdtWideMemo));
 }
 
+void TParamDesc::Reset() {
+    if (arraySize_ > 1) SetArraySize(1);
+    if (IsObjectValue()) SetNull(true);
+}
+
 void TParamDesc::Assign(const TParamDesc& source) {
     name_ = source.name_;
     SetDataType(source.dataType_);
@@ -139,6 +144,8 @@ void TParamDesc::Assign(const TParamDesc& source) {
     SetParamType(source.paramType_);
     SetSize(source.size_);
     SetNational(source.national_);
+    BindFlag = source.BindFlag;
+    LobFlag = source.LobFlag;
 }
 
 int TParamDescs::FindParamIndex(std::string_view name) const {

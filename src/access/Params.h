@@ -51,6 +51,9 @@ public:
     virtual TRef<TSharedObject> GetItemObject(int32_t index);
     virtual void SetItemObject(int32_t index, TRef<TSharedObject> object);
 
+    // Back to a single value. One that is an object is emptied; another stays.
+    void Reset();
+
     // Encrypts the values that are set from now on. Gets the bytes of one and the data type that
     // they have (fdtString, fdtWideString, fdtBytes, fdtMemo, fdtWideMemo); with no bytes as
     // answer the value stays as it is. Only texts, bytes and their large forms can be encrypted.
@@ -73,6 +76,11 @@ public:
 
     // Name, types and flags; not the value.
     virtual void Assign(const TParamDesc& source);
+
+    // Kept for the caller: values are bound with all their digits, and every parameter is bound.
+    int32_t Precision = 0, Scale = 0;
+    bool BindFlag = true;
+    bool LobFlag = false;  // the field that the value is for keeps it in a LOB
 
 protected:
     void CheckIndex(int32_t index) const;

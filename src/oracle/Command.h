@@ -166,6 +166,9 @@ private:
     void AskOldLibrary(const std::string& name, TArgumentTables& tables);
     void AskDescribePackage(const std::string& name, TArgumentTables& tables);
     void SetArgumentType(TOraParamDesc& param, uint32_t type, const TArgumentSize& size);
+    // By the names that the dictionary has for them; "" is the result.
+    using TObjectArguments = std::vector<std::pair<std::string, TOraParamDesc*>>;
+    void ResolveParamObjectTypes(const std::string& name, int overload, const TObjectArguments& arguments);
 
     TOraParamDesc& Param(size_t index) { return static_cast<TOraParamDesc&>(Params()[index]); }
     void Fail(int32_t status);

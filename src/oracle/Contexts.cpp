@@ -27,12 +27,13 @@ void TOCIHandle::Free() noexcept {
     handle_ = nullptr;
 }
 
-TOCIEnvironment::TOCIEnvironment(THomeRef home, bool unicode, int32_t port, bool oldStyle)
+TOCIEnvironment::TOCIEnvironment(THomeRef home, bool unicode, int32_t port, bool oldStyle, bool unique)
     : Home(std::move(home)),
       OldStyle(oldStyle),
       API(oldStyle ? Oci7Adapter() : Home->API()),
       Unicode(unicode),
-      SubscriptionPort(port) {
+      SubscriptionPort(port),
+      Unique(unique) {
     handle_ = TOCIHandle(API, Home->IsDirect() ? CreateDirect() : CreateClient(), oci::HandleEnv);
     errorHandle_ = AllocHandle(oci::HandleError);
     constexpr uint16_t firstWithEvents = 10200;
@@ -49,6 +50,7 @@ TOCIEnvironment::TOCIEnvironment(THomeRef home, void* foreignHandle)
       API(Home->API()),
       Unicode(IsUtf16(*Home, foreignHandle)),
       SubscriptionPort(0),
+      Unique(false),
       handle_(API, foreignHandle, oci::HandleEnv),
       isForeign_(true) {
     errorHandle_ = AllocHandle(oci::HandleError);

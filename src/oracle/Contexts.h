@@ -55,11 +55,12 @@ public:
     const TOciTable& API;
     const bool Unicode;  // texts and their error messages are UTF-16
     const int32_t SubscriptionPort;
+    const bool Unique;  // never handed to a second caller
     void* Handle() const { return handle_.Get(); }
 
 private:
     friend class TOracleHome;
-    TOCIEnvironment(THomeRef home, bool unicode, int32_t port, bool oldStyle);
+    TOCIEnvironment(THomeRef home, bool unicode, int32_t port, bool oldStyle, bool unique);
     TOCIEnvironment(THomeRef home, void* foreignHandle);
     static bool IsUtf16(const TOracleHome& home, void* handle);
     void* CreateDirect() const;

@@ -149,21 +149,22 @@ void TOracleHome::CheckRelease(uint16_t version, const char* name) const {
     if (!HasOCI8() || (!direct_ && version_ < version)) throw EError(Format("Need Oracle %s Call Interface", name));
 }
 
-std::shared_ptr<TOCIEnvironment> TOracleHome::GetEnvironment(bool unicode, int32_t port, bool oldStyle) {
+std::shared_ptr<TOCIEnvironment> TOracleHome::GetEnvironment(bool unicode, int32_t port, bool oldStyle, bool unique) {
     Init();
     oldStyle = oldStyle || !HasOCI8();
     std::lock_guard lock(mutex_);
     std::erase_if(environments_, [](auto& environment) { return environment.expired(); });
     for (auto& known : environments_) {
-        auto environment = known.lock();
-        if (environment && environment->Unicode == unicode && environment->SubscriptionPort == port &&
-            environment->OldStyle == oldStyle) {
+        auto environment = unique ? nullptr : known.lock();
+        if (environment && !environment->Unique && environment->Unicode == unicode &&
+            environment->SubscriptionPort == port && environment->OldStyle == oldStyle) {
             return environment;
         }
     }
-    std::shared_ptr<TOCIEnvironment> environment(new TOCIEnvironment(shared_from_this(), unicode, port, oldStyle));
+    std::shared_ptr<TOCIEnvironment> environment(
+        new TOCIEnvironment(shared_from_this(), unicode, port, oldStyle, unique));
     environments_.push_back(environment);
-    if (!direct_) kept_.push_back(environment);
+    if (!direct_ && !unique) kept_.push_back(environment);
     return environment;
 }
 

@@ -47,8 +47,10 @@ public:
     const std::string& VersionText() const { return versionText_; }
 
     // An environment whose texts are UTF-16 or UTF-8, shared by all who ask for the same.
-    // `oldStyle` works through the interface of release 7. A port is for notifications.
-    std::shared_ptr<TOCIEnvironment> GetEnvironment(bool unicode, int32_t port = 0, bool oldStyle = false);
+    // `oldStyle` works through the interface of release 7. A port is for notifications. A `unique`
+    // one is new, and for this caller alone.
+    std::shared_ptr<TOCIEnvironment> GetEnvironment(bool unicode, int32_t port = 0, bool oldStyle = false,
+                                                    bool unique = false);
 
     // One that somebody else has made, and frees.
     std::shared_ptr<TOCIEnvironment> GetEnvironmentByHandle(void* handle);

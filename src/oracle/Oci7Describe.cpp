@@ -2,7 +2,10 @@
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
+#include "oracle/ObjectValue.h"
 #include "oracle/Oci7Table.h"
+#include "oracle/OraSQLInfo.h"
+#include "oracle/RecordSet.h"
 
 namespace lumaris {
 
@@ -89,6 +92,51 @@ void TOCICommand::AskOldLibrary(const std::string& name, TArgumentTables& t) {
     throw EOraError(std::abs(status), std::string(TrimRight(message)));
 }
 
+// The tables tell that an argument is an object, and not of which type. The dictionary knows.
+void TOCICommand::ResolveParamObjectTypes(const std::string& name, int overload, const TObjectArguments& arguments) {
+    const TSQLInfo& info = TOCISQLInfo::Instance();
+    const TSQLObjectInfo parts = info.SplitObjectName(name);
+    TOCIRecordSet rows;
+    auto ask = [&](const std::string& owner, const std::string& package) {
+        const std::pair<const char*, std::string> conditions[] = {
+            {"OWNER", owner}, {"PACKAGE_NAME", package}, {"OBJECT_NAME", parts.Name}};
+        std::string sql = "select ARGUMENT_NAME, TYPE_OWNER, TYPE_NAME from ";
+        sql += owner.empty() ? "USER_ARGUMENTS where " : "ALL_ARGUMENTS where ";
+        for (auto& [column, value] : conditions)
+            if (!value.empty()) sql += Format("%s = :%s and ", column, column);
+        if (package.empty()) sql += "PACKAGE_NAME is null and ";
+        sql += Format("nvl(OVERLOAD, '1') = '%d' and DATA_LEVEL = 0 order by POSITION", std::max(overload, 1));
+        rows.Close();
+        rows.SetConnection(oraConnection_);
+        rows.SetSQL(sql);
+        for (auto& [column, value] : conditions) {
+            TParamDesc* param = rows.Command().Params().FindParam(column);
+            if (!param) continue;
+            param->SetDataType(fdtString);
+            param->SetValue(info.NormalizeName(value, false, true));
+        }
+        rows.Open();
+        rows.GetNextRecord();
+        return !rows.GetEof();
+    };
+    // Two parts are a package and its procedure, or an owner and his.
+    if (!ask(parts.Catalog, parts.Schema) && parts.Catalog.empty() && !parts.Schema.empty()) ask(parts.Schema, "");
+
+    for (; !rows.GetEof(); rows.GetNextRecord()) {
+        auto text = [&](size_t column) {
+            const TVariant value = rows.GetFieldAsVariant(rows.FieldDescs()[column], rows.CurrentRecord());
+            return value.HasValue() ? value.AsText() : std::string();
+        };
+        auto found = std::ranges::find(arguments, text(0), &TObjectArguments::value_type::first);
+        const std::string owner = text(1), type = text(2);
+        if (found == arguments.end() || type.empty()) continue;
+        TOraParamDesc& param = *found->second;
+        param.ObjectType = ObjectRoom()->GetType(
+            svcCtx_, owner.empty() ? info.QuoteIfNeed(type) : info.QuoteIfNeed(owner) + "." + info.QuoteIfNeed(type));
+        if (param.GetDataType() != fdtReference) param.SetDataType(param.ObjectType->DataType);
+    }
+}
+
 void TOCICommand::DescribeProc7(const std::string& name, int overload) {
     auto t = std::make_unique<TArgumentTables>();
     if (svcCtx_->Environment->OldStyle) AskOldLibrary(name, *t);
@@ -97,26 +145,33 @@ void TOCICommand::DescribeProc7(const std::string& name, int overload) {
 
     Params().Clear();
     TOraParamDesc* table = nullptr;  // its element comes next
+    TObjectArguments objects;
     for (uint32_t i = 0; i < t->Count; ++i) {
         if (!t->DataType[i] || std::max<int>(t->Overload[i], 1) != std::max(overload, 1)) continue;
         const uint32_t type = TodaysType(t->DataType[i]);
         TOraParamDesc* param = std::exchange(table, nullptr);
+        std::string argument(t->Name[i], t->Position[i] ? std::min<size_t>(t->NameSize[i], sizeof t->Name[i]) : 0);
         if (t->Level[i] == 0) {
             constexpr TParamDirection directions[] = {pdInput, pdOutput, pdInputOutput};
-            std::string argument(t->Name[i], std::min<size_t>(t->NameSize[i], sizeof t->Name[i]));
-            param = &AddArgument(t->Position[i] ? argument : "");
+            param = &AddArgument(argument);
             if (t->Position[i] && t->Mode[i] < std::size(directions)) param->SetParamType(directions[t->Mode[i]]);
             param->HasDefault = t->HasDefault[i];
         }
-        constexpr uint32_t indexByTable = 251;
+        constexpr uint32_t opaque = 58, indexByTable = 251;
         if (!param) continue;  // a field of a record
         if (type == indexByTable) {
             param->IsTable = true;
             table = param;
+        } else if (type == opaque) {
+            param->SetDataType(fdtXML);
         } else {
             SetArgumentType(*param, type, {int32_t(t->Size[i]), t->Precision[i], t->Scale[i]});
         }
+        if (IsStructuredType(param->GetDataType())) objects.emplace_back(std::move(argument), param);
     }
+    // The old interface itself has no types to describe.
+    if (!objects.empty() && ObjectRoom() && !svcCtx_->Environment->OldStyle)
+        ResolveParamObjectTypes(name, overload, objects);
 }
 
 }  // namespace lumaris

@@ -65,6 +65,7 @@ public:
     bool IsTable = false;  // an index-by table of PL/SQL: the array is one value
     // How many elements a run has left in the table; those behind them are NULL.
     int32_t GetTableLength() const { return int32_t(tableLength_); }
+    void SetTableLength(int32_t length) { tableLength_ = uint32_t(length); }  // until the next run
     bool HasDefault = false;  // an argument that a call may leave out
 
 private:

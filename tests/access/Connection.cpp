@@ -273,6 +273,22 @@ TEST(Params, AnArrayBringsItsLength) {
     EXPECT_TRUE(param.GetNull());
 }
 
+TEST(Params, ResetToASingleValue) {
+    TParamDesc param;
+    param.SetDataType(fdtInt32);
+    param.SetArraySize(3);
+    param.SetItemValue(2, 7);
+    param.Reset();
+    EXPECT_EQ(param.GetArraySize(), 1);
+    param.SetValue(5);
+    param.Reset();
+    EXPECT_EQ(param.GetValue().AsInt32(), 5);
+    param.SetDataType(fdtMemo);
+    param.SetValue("long");
+    param.Reset();
+    EXPECT_TRUE(param.GetNull());
+}
+
 TEST(Params, PassThroughAnEncryptor) {
     TParamDesc param;
     std::vector<uint16_t> kinds;

@@ -4,6 +4,7 @@
 
 #include "FakeClient.h"
 #include "oracle/Alerter.h"
+#include "oracle/ObjectValue.h"
 #include "oracle/Oci7Table.h"
 #include "transport/VioHandler.h"
 
@@ -25,6 +26,16 @@ TEST_F(Client, BlocksFailWhenTheyFindNoData) {
     EXPECT_EQ(CodeOf(Connection, "begin p; end;"), 1403);
     EXPECT_EQ(CodeOf(Connection, "call p()"), 1403);
     EXPECT_EQ(CodeOf(Connection, "delete from t"), 0);
+}
+
+TEST_F(Client, EnvironmentsAreSharedUnlessTheyAreUnique) {
+    auto shared = Library.Home->GetEnvironment(false), unique = Library.Home->GetEnvironment(false, 0, false, true);
+    EXPECT_EQ(Library.Home->GetEnvironment(false), shared);
+    EXPECT_NE(unique, shared);
+    EXPECT_NE(Library.Home->GetEnvironment(false, 0, false, true), unique);
+    std::weak_ptr<TOCIEnvironment> rest = unique;
+    unique.reset();
+    EXPECT_TRUE(rest.expired());  // the home keeps only what it can share
 }
 
 TEST(Logon, NobodyStaysAttached) {
@@ -278,6 +289,53 @@ TEST_F(DirectSession, AnOldPackageDescribesProcedures) {
     command.CreateProcCall("f:2");
     EXPECT_EQ(command.GetSQL(), "begin\r  f(C => :C);\rend;");
     EXPECT_EQ(Connection.GetTableFields("t"), TCalls());
+}
+
+// The package tells that arguments are objects, the dictionary of which type.
+TEST_F(DirectSession, AnOldPackageLeavesTypesToTheDictionary) {
+    static TCalls asked;
+    asked.clear();
+    TObjectRoom room{};
+    room.GetType = [](const TSvcCtxRef&, std::string_view name) {
+        asked.emplace_back(name);
+        auto type = MakeRef<TObjectType>();
+        type->DataType = name.ends_with("XMLTYPE") ? uint16_t(fdtXML) : uint16_t(fdtArray);
+        return type;
+    };
+    room.EndSession = [](const TOCISvcCtx&, bool) {};
+    SetObjectRoom(&room);
+    Server.Version = "8.0.5.0.0";
+    Connection.Connect();
+    // function f("the list" in "phones", r in ref addr) return xmltype
+    Server.Tables = {{"overload", {"0", "0", "0"}},      {"position", {"0", "1", "2"}},
+                     {"level", {"0", "0", "0"}},         {"argument", {{}, "the list", "R"}},
+                     {"datatype", {"58", "121", "110"}}, {"default", {"0", "0", "0"}},
+                     {"in_out", {"1", "0", "0"}},        {"length", {"0", "0", "0"}},
+                     {"precision", {"0", "0", "0"}},     {"scale", {"0", "0", "0"}}};
+    const std::string start = "select ARGUMENT_NAME, TYPE_OWNER, TYPE_NAME from ",
+                      end = "nvl(OVERLOAD, '1') = '1' and DATA_LEVEL = 0 order by POSITION";
+    const std::vector<TFakeColumn> columns = {{"ARGUMENT_NAME", 1, 30}, {"TYPE_OWNER", 1, 30}, {"TYPE_NAME", 1, 30}};
+    const TFakeResult types{columns, {{{}, "SYS", "XMLTYPE"}, {"the list", {}, "phones"}, {"R", "SCOTT", "ADDR"}}};
+    // What two parts mean tells the dictionary.
+    Server.Queries[start + "USER_ARGUMENTS where PACKAGE_NAME = :PACKAGE_NAME and OBJECT_NAME = :OBJECT_NAME and " +
+                   end] = {columns, {}};
+    Server.Queries[start +
+                   "ALL_ARGUMENTS where OWNER = :OWNER and OBJECT_NAME = :OBJECT_NAME and PACKAGE_NAME is null "
+                   "and " +
+                   end] = types;
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.CreateProcCall("scott.\"f\"");
+    EXPECT_EQ(Server.QueryBinds, (std::map<std::string, TFakeValue>{{"OWNER", "SCOTT"}, {"OBJECT_NAME", "f"}}));
+    EXPECT_EQ(asked, (TCalls{"SYS.XMLTYPE", "\"phones\"", "SCOTT.ADDR"}));
+    const uint16_t expected[] = {fdtXML, fdtArray, fdtReference};
+    for (size_t i = 0; i < 3; ++i) {
+        auto& param = static_cast<TOraParamDesc&>(command.Params()[i]);
+        EXPECT_EQ(param.GetDataType(), expected[i]) << i;
+        EXPECT_TRUE(param.ObjectType) << i;
+    }
+    Connection.Disconnect();
+    SetObjectRoom(nullptr);
 }
 
 TEST_F(DirectSession, CharactersHaveALength) {

@@ -62,6 +62,7 @@ public:
     std::map<std::string, std::pair<int, std::string>> Errors;  // by text: code and message
     std::map<std::string, std::vector<TFakeValue>> Tables;      // what blocks put into PL/SQL tables, by bind
     std::string Version = "11.2.0.1.0";
+    std::map<std::string, TFakeValue> QueryBinds;  // of the last query, by name
 
     // "execute INSERT... x3", "fetch 25", "lob read"...: each one a call to the server.
     std::vector<std::string> Calls;
@@ -289,6 +290,8 @@ protected:
         }
         auto query = f.Queries.find(s.Sql);
         if (query != f.Queries.end()) {
+            f.QueryBinds.clear();
+            for (TBuffers& b : s.Binds) f.QueryBinds[b.Name] = Get(b, 0);
             s.Result = &query->second;
             s.NextRow = s.RowCount = 0;
             s.Executed = !(mode & oci::ModeDescribeOnly);

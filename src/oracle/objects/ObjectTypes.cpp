@@ -93,15 +93,21 @@ private:
     uint32_t Get(void* param, oci::TAttribute attribute) const {
         return svcCtx_->GetAttr(param, DescriptorParam, attribute);
     }
+    // Clients before 8.1 don't tell how long a text is: it ends with a zero.
+    std::string GetText(void* param, oci::TAttribute attribute) const {
+        if (svcCtx_->Home.Has(8100)) return svcCtx_->GetTextAttr(param, DescriptorParam, attribute);
+        auto text = static_cast<const char*>(svcCtx_->GetHandleAttr(param, DescriptorParam, attribute));
+        return text ? text : "";
+    }
     std::string FullName(void* param, oci::TAttribute schema, oci::TAttribute name) const {
         const TSQLInfo& info = TOCISQLInfo::Instance();
-        std::string owner = svcCtx_->GetTextAttr(param, DescriptorParam, schema);
-        std::string own = info.QuoteIfNeed(svcCtx_->GetTextAttr(param, DescriptorParam, name));
+        std::string owner = GetText(param, schema);
+        std::string own = info.QuoteIfNeed(GetText(param, name));
         return owner.empty() ? own : info.QuoteIfNeed(owner) + "." + own;
     }
 
     std::string Supertype() const {
-        if (!isRelease9_ || svcCtx_->GetTextAttr(type_, DescriptorParam, AttrSupertypeName).empty()) return {};
+        if (!isRelease9_ || GetText(type_, AttrSupertypeName).empty()) return {};
         return FullName(type_, AttrSupertypeSchema, AttrSupertypeName);
     }
 
@@ -142,7 +148,7 @@ private:
         a.Owner = &type;
         a.AttributeNo = uint16_t(type.Attributes.size() + 1);
         type.Attributes.push_back(std::move(attribute));
-        a.Name = svcCtx_->GetTextAttr(param, DescriptorParam, AttrName);
+        a.Name = GetText(param, AttrName);
         if (a.Name.empty()) a.Name = "ELEMENT";
 
         const auto code = uint16_t(Get(param, AttrTypeCode));

@@ -100,6 +100,7 @@ struct TLibrary {
     std::set<uint32_t> Asked;                         // attributes of descriptions
     std::list<std::shared_ptr<void>> Memory;
     TSvcCtxRef SvcCtx;
+    const bool TellsSizes;  // of texts
 
     template <class T, class... Args>
     static T* Make(Args&&... args) {
@@ -120,7 +121,7 @@ struct TLibrary {
         const auto& node = *static_cast<TNode*>(target);
         auto text = [&](const char* name) {
             Store<const void*>(value, name);
-            *size = uint32_t(std::strlen(name));
+            if (size) *size = library->TellsSizes ? uint32_t(std::strlen(name)) : 0;
         };
         auto handle = [&](const TPart* part) { Store<void*>(value, &library->Nodes.emplace_back(node.Type, part)); };
         const TType& type = *node.Type;
@@ -161,9 +162,14 @@ struct TLibrary {
         return oci::Success;
     }
 
-    explicit TLibrary(uint16_t version) {
+    explicit TLibrary(uint16_t version) : TellsSizes(version >= 8100) {
         library = this;
         TOciTable t;
+        t.OCIInitialize = [](uint32_t, const void*, void*, void*, void*) -> int32_t { return oci::Success; };
+        t.OCIEnvInit = [](void** env, uint32_t, size_t, void**) -> int32_t {
+            *env = library;
+            return oci::Success;
+        };
         t.OCIEnvNlsCreate = [](void** env, uint32_t, void*, void*, void*, void*, size_t, void**, uint16_t,
                                uint16_t) -> int32_t {
             *env = library;
@@ -329,6 +335,12 @@ TEST(ObjectsOfClients, AreStructures) {
 
 // Clients before release 9 have no subtypes, character sets or timestamps to tell of.
 TEST(ObjectsOfClients, OfRelease8AreAskedForWhatTheyKnow) {
+    {
+        TLibrary first(8050);
+        auto type = TOraType::Get(first.SvcCtx, "tag");
+        EXPECT_EQ(type->Name, "SCOTT.TAG");
+        EXPECT_EQ(type->Attributes.at(1)->Name, "WORD");
+    }
     TLibrary library(8170);
     auto note = MakeRef<TOraObject>(library.SvcCtx, TOraType::Get(library.SvcCtx, "tag"));
     note->SetAttrAsString("word", "old");
