@@ -95,6 +95,9 @@ enum TAttribute : uint32_t {
     AttrParamCount = 18, AttrRowId = 19, AttrStmtType = 24, AttrParseErrorOffset = 129,
     AttrStmtState = 182, AttrCurrentPosition = 164, AttrRowsFetched = 197, AttrLobPrefetchSize = 439, AttrLobPrefetchLength = 440,
     AttrImplicitResultCount = 463,
+    // Of direct statements: a number for the columns as they were described last. No other
+    // description has the same, of any statement.
+    AttrDescriptionNumber = 10011,
     // Descriptions of objects: of the handle that OCIDescribeAny fills, and of lists.
     AttrDescribePublic = 250, AttrParam = 124, AttrParamType = 123, AttrNumParams = 121, AttrListType = 128,
     AttrNumCols = 102, AttrListColumns = 103, AttrListArguments = 108, AttrListSubprograms = 109, AttrListTypeMethods = 231,

@@ -107,6 +107,15 @@ void TOCICommand::Prepare() {
     TQVCommand::Prepare();
 }
 
+void TOCICommand::Reparse() {
+    if (GetCursorState() == csInactive || ownCursor_->GetSvcCtx() != oraConnection_->SvcCtx()) return Prepare();
+    CheckSession();
+    SetCursor(nullptr);
+    for (size_t i = 0; i < Params().Count(); ++i) Param(i).ForgetBind();
+    PrepareText();
+    TQVCommand::Prepare();
+}
+
 void TOCICommand::PrepareText() {
     {
         auto lock = svcCtx_->Lock();

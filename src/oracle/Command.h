@@ -93,6 +93,8 @@ public:
     TOCIConnection* Connection() const { return oraConnection_; }
 
     void Prepare() override;  // sends nothing; Execute repeats it after a new logon
+    // Has the server parse the text anew at the next run: the tables may be others by now.
+    void Reparse();
     void Unprepare() override;
     void Execute() override;
     bool IsBatchStatement() override { return true; }
@@ -137,6 +139,9 @@ public:
 
     // How the NUMBER, TIMESTAMP... column becomes a field when no rule says otherwise.
     uint16_t GetDefaultFieldType(uint16_t dbType, int32_t length, int32_t scale, bool longStrings) const;
+    // A number that changes when the server describes other columns than before; 0 where only
+    // a new description can tell.
+    uint32_t DescriptionNumber();
     // Brings the description of a query's columns without running it.
     void DescribeQuery();
     // Fetches up to `rows` rows into the defines; the state becomes csFetched behind the last.

@@ -22,8 +22,25 @@ bool IsNumberSubType(uint16_t type) { return type == fdtFloat || (type >= fdtNum
 
 }  // namespace
 
+uint32_t TOCICommand::DescriptionNumber() {
+    return svcCtx_->Home.IsDirect() ? StmtAttr(oci::AttrDescriptionNumber) : 0;
+}
+
+// Fields stay while the server describes the same columns and the rules are the same.
+bool TOCIRecordSet::NeedDescribeFields() {
+    if (TQVRecordSet::NeedDescribeFields()) return true;
+    if (!std::exchange(reparsed_, false)) return false;
+    return !descriptionNumber_ || descriptionNumber_ != Command().DescriptionNumber() || mapRevision_ != MapRevision();
+}
+
+// Of the rules that fields depend on.
+uint32_t TOCIRecordSet::MapRevision() const {
+    return MapRules.Revision() + Command().Connection()->MapRules.Revision();
+}
+
 void TOCIRecordSet::InternalInitFieldDescs() {
     columns_.clear();
+    descriptionNumber_ = 0;
     if (!RowsReturn()) return;
     TOCICommand& command = Command();
     if (command.IsOwnCursor() && command.GetCursorState() < csExecuted) command.DescribeQuery();
@@ -32,6 +49,8 @@ void TOCIRecordSet::InternalInitFieldDescs() {
     uint32_t count = svcCtx->GetAttr(command.GetCursor()->GetOCIStmt(), oci::HandleStmt, oci::AttrParamCount);
     for (uint32_t position = 1; position <= count; ++position) DescribeColumn(position);
     PlanColumns();
+    descriptionNumber_ = command.DescriptionNumber();
+    mapRevision_ = MapRevision();
     bool hasLobs =
         std::any_of(columns_.begin(), columns_.end(), [](auto& column) { return IsLobType(column.Field->DataType); });
     constexpr size_t maxQueries = 1000;

@@ -92,10 +92,21 @@ TVariant TOCIRecordSet::GetProp(int code) {
     }
 }
 
-// The first rows come with the execution, one more than a block has: so a result that fits
-// into it is known to be complete.
 void TOCIRecordSet::InternalPrepare() {
     TQVRecordSet::InternalPrepare();
+    ChoosePrefetch();
+}
+
+void TOCIRecordSet::Reparse() {
+    Close();
+    Command().Reparse();
+    ChoosePrefetch();
+    reparsed_ = true;
+}
+
+// The first rows come with the execution, one more than a block has: so a result that fits
+// into it is known to be complete.
+void TOCIRecordSet::ChoosePrefetch() {
     TOCICommand& command = Command();
     if (command.SQLType() != SqlSelect) return;
     const TOCIConnection& connection = *command.Connection();

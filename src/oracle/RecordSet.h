@@ -53,6 +53,10 @@ public:
     // Describes a query without running it, which costs a call of its own.
     void Describe();
 
+    // Closes. The next Open has the statement parsed anew, and describes the fields again if
+    // the server tells of other columns by then.
+    void Reparse();
+
     void ExecuteCommand(int32_t iters = 1, int32_t offset = 0) override;
     // Whether the statement is a query or, once it has run, brought a cursor.
     bool RowsReturn() override;
@@ -96,6 +100,7 @@ protected:
     void InternalInitFieldDescs() override;
     void InternalClose() override;
     bool NeedsDescribeOnPrepare() override { return false; }
+    bool NeedDescribeFields() override;
     void ExecuteAndFetch(bool reopen) override;
     bool Fetch(bool fetchBack) override;
     bool CanFetchBack() const override { return IsScrollable(); }
@@ -150,6 +155,8 @@ private:
     static int32_t TakePiece(void* context, void* define, uint32_t row, void** buffer, uint32_t** length,
                              uint8_t* piece, void** indicator, uint16_t** code) noexcept;
 
+    void ChoosePrefetch();
+    uint32_t MapRevision() const;
     void DescribeColumn(uint32_t position);
     void ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) const;
     void PlanColumns();
@@ -190,6 +197,13 @@ private:
     };
     TWindow here_;      // the rows in memory,
     TWindow scrollTo_;  //   and those to fetch
+
+    // Of the fields: of which description and which rules they were made, and whether the
+    // statement has been parsed anew since.
+    uint32_t descriptionNumber_ = 0;
+    uint32_t mapRevision_ = 0;
+    bool reparsed_ = false;
+
     bool unprepareAfterFetch_ = false;
     bool deferLobs_ = false;
     bool keepCommand_ = false;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 namespace lumaris {
 
@@ -38,8 +37,11 @@ void TLogonCleanup::Write(TTNSConnection& out, uint8_t level) {
         out.WriteUB4(uint32_t(cursors_.size()));
         for (int32_t id : cursors_) out.WriteUB4(uint32_t(id));
     }
-    sentTempLobs_ = std::exchange(tempLobs_, {});
-    sentCursors_ = std::exchange(cursors_, {});
+    // Their memory serves again.
+    sentTempLobs_.swap(tempLobs_);
+    sentCursors_.swap(cursors_);
+    tempLobs_.clear();
+    cursors_.clear();
     sentWith_ = out.RequestNumber();
 }
 

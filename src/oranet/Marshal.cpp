@@ -28,7 +28,9 @@ void TTtcStream::WriteBuf(TByteView bytes) {
 }
 
 void TTtcStream::WriteZeros(size_t count) {
-    while (count-- > 0) WriteUB1(0);
+    constexpr uint8_t zeros[16] = {};
+    for (; count > sizeof zeros; count -= sizeof zeros) WriteBuf(zeros);
+    WriteBuf({zeros, count});
 }
 
 void TTtcStream::WriteInteger(uint32_t value, int width, TForm form) {

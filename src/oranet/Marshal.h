@@ -82,6 +82,13 @@ public:
 
     // What the current packet still holds. Views of it end with the next packet.
     size_t Left() const { return received_ - readPos_; }
+    // Reads past the next bytes if they are these; else nothing is read.
+    bool SkipSame(TByteView bytes) {
+        if (bytes.size() > Left() || std::memcmp(receive_.data() + readPos_, bytes.data(), bytes.size()) != 0)
+            return false;
+        readPos_ += bytes.size();
+        return true;
+    }
     // The next CLR value if the packet holds it whole; else nothing is read.
     bool TryReadCLR(TByteView& value) {
         const uint8_t* p = receive_.data() + readPos_;

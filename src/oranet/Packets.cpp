@@ -154,6 +154,7 @@ void TPacketStream::Fill(size_t count) {
 
 TPacketStream::TPacket TPacketStream::ReceivePacket() {
     readPos_ = received_ = 0;  // the last packet may move
+    packetNumber_++;
     Fill(HeaderSize);
     const uint8_t* header = &receive_[nextPacket_];
     bool isLong = negotiator_->AcceptVersion() > ShortLengthVersion;

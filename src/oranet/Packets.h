@@ -64,6 +64,18 @@ public:
     // Grows with every packet of a request, so that the owner of queued messages knows theirs.
     uint32_t RequestNumber() const { return requestNumber_; }
 
+    // A place in what is being read.
+    struct TPlace {
+        uint32_t Packet;
+        size_t Position;
+    };
+    TPlace Place() const { return {packetNumber_, readPos_}; }
+    // What was read since then; nothing when another packet has come in between.
+    TByteView ReadSince(TPlace place) const {
+        if (place.Packet != packetNumber_) return {};
+        return {receive_.data() + place.Position, readPos_ - place.Position};
+    }
+
     // Limits all that is waited for from now on, until it is set anew. What comes too late
     // raises SocketException with ETIMEDOUT.
     void SetDeadline(const TDeadline& deadline);
@@ -124,6 +136,7 @@ private:
     size_t inputEnd_ = 0;
     bool awaitingReply_ = false;
     uint32_t requestNumber_ = 0;
+    uint32_t packetNumber_ = 0;  // of those received
 };
 
 }  // namespace lumaris

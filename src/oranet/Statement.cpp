@@ -109,6 +109,7 @@ int32_t TNetStmt::GetAttribute(void* value, uint32_t* size, uint32_t attribute, 
                 if (int32_t status = Describe(error)) return status;
             Store<uint32_t>(value, uint32_t(columns_.size()));
             break;
+        case AttrDescriptionNumber: Store<uint32_t>(value, descriptionNumber_); break;
         case AttrRowId: {
             auto* rowid = NetHandle<TNetRowIdDescriptor>(value);
             if (!rowid) return InvalidHandle;
@@ -158,16 +159,28 @@ void TNetStmt::AttachCursor(TNetSvcCtx* svc, int32_t cursorId) {
 }
 
 void TNetStmt::Forget() {
+    givenSql_.clear();
     columns_.clear();
-    defines_.clear();
-    plan_.clear();
+    descriptionNumber_ = 0;
     bindsByPosition_.clear();
     bindNames_.clear();
     binds_.clear();
+    ForgetRun();
+}
+
+// All but what the text and the last description told.
+void TNetStmt::ForgetRun() {
+    defines_.clear();
+    plan_.clear();
+    for (auto& bind : binds_) {
+        std::string name = std::move(bind->Name);
+        std::destroy_at(bind.get());
+        std::construct_at(bind.get(), this, std::move(name));
+    }
     bindDirections_.clear();
     rows_.Clear();
     deferredStatus_ = Success;
-    result_.Cursor.Parsed = bindsUnchanged_ = false;
+    result_.Cursor.Parsed = bindsUnchanged_ = columnsAreCurrent_ = false;
 }
 
 int32_t TNetStmt::CloseCursor(TNetErrorHandle* error) {

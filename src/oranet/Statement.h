@@ -45,7 +45,8 @@ public:
     // may be null. SvcCtx must be set before all of them.
     TNetSvcCtx* SvcCtx = nullptr;
 
-    // Takes the text apart: its type and its binds.
+    // Takes the text apart: its type and its binds. The same text again is only parsed anew by
+    // the server, at the next run.
     int32_t Prepare(TNetErrorHandle* error, std::string sql);
     // A PL/SQL block that is sent as it stands, with binds in the order of these names.
     void PrepareBlock(std::string sql, const std::vector<std::string>& binds = {});
@@ -118,6 +119,7 @@ private:
     void ParseText();
     void ParseBinds(bool replaceLiterals);
     void Forget();
+    void ForgetRun();
     void DropImplicitResults();
 
     // StatementRequests.cpp: each writes one request.
@@ -177,7 +179,8 @@ private:
     int32_t DeferredStatus(TNetErrorHandle* error);
 
     TNetConnectionRef connection_;
-    std::string sql_;
+    std::string givenSql_;  // as it was prepared
+    std::string sql_;       // as it is sent
     TNetStmtType type_ = StmtUnknown;
     TNetStmtResult result_;
     bool returning_ = false;       // DML with a RETURNING clause
@@ -192,6 +195,9 @@ private:
     std::vector<TNetParam*> bindsByPosition_;          // in the order of the text
     std::vector<std::unique_ptr<TNetParam>> defines_;  // by position; may have gaps
     std::vector<std::unique_ptr<TNetParam>> columns_;
+    bool columnsAreCurrent_ = false;  // described since the text was prepared
+    TBytes columnList_;               // as it came, when one packet held it
+    uint32_t descriptionNumber_ = 0;
     TBytes bindDirections_;  // one byte a bind: 0x20 in, 0x10 out
 
     TNetStmt* owner_ = nullptr;  // of an implicit result

@@ -52,13 +52,18 @@ constexpr size_t NoBind = size_t(-1);
 }  // namespace
 
 int32_t TNetStmt::Prepare(TNetErrorHandle* error, std::string sql) {
+    if (!sql.empty() && sql == givenSql_ && SvcCtx && result_.Cursor.SvcCtx() == SvcCtx) {
+        ForgetRun();
+        return Success;
+    }
     Forget();
-    sql_ = std::move(sql);
+    sql_ = sql;
     returning_ = false;
     try {
         ParseText();  // without a server's help, and perhaps before there is a service context
         if (SvcCtx && &GetCharEncoding(*SvcCtx) != &TEncoding::UTF8())
             sql_ = AsText(TEncoding::Convert(TEncoding::UTF8(), GetCharEncoding(*SvcCtx), AsBytes(sql_)));
+        givenSql_ = std::move(sql);
         return Success;
     } catch (const std::exception& e) { return error ? error->Store(-1, e.what()) : int32_t(Error); }
 }

@@ -6,6 +6,7 @@
 //   11  directions of the binds; then 7 brings the values of the output binds
 //   8   return parameters, 27 implicit results, 19 a request to be echoed, 4 the end
 #include <algorithm>
+#include <atomic>
 
 #include "oranet/Lob.h"
 #include "oranet/Statement.h"
@@ -344,11 +345,22 @@ void TNetStmt::ReadDescribeInfo() {
     if (level > 10) connection.SkipUB4LenBytes();
 }
 
+static uint32_t NewDescriptionNumber() {
+    static std::atomic<uint32_t> last = 0;
+    return ++last;
+}
+
 void TNetStmt::ReadColumnList() {
     TTNSConnection& connection = Connection();
-    columns_.clear();
+    columnsAreCurrent_ = true;
     uint16_t count = connection.ReadUB2();
     if (count && mode_ == TCallMode::Combined) connection.ReadUB1();
+    // A query that runs again mostly has the columns that it had.
+    if (count && count == columns_.size() && !columnList_.empty() && connection.SkipSame(columnList_)) return;
+
+    columns_.clear();
+    descriptionNumber_ = NewDescriptionNumber();
+    const auto start = connection.Place();
     for (; count > 0; --count) {
         auto column = std::make_unique<TNetParam>(this);
         ReadColumnMetadata(*column);
@@ -358,6 +370,8 @@ void TNetStmt::ReadColumnList() {
         SkipColumnEnd();
         columns_.push_back(std::move(column));
     }
+    TByteView list = connection.ReadSince(start);
+    columnList_.assign(list.begin(), list.end());
 }
 
 // What stands behind the name of a column.
@@ -459,6 +473,8 @@ int32_t TNetStmt::ReadDescribeReply(TNetErrorHandle* error, uint32_t* position) 
 void TNetStmt::ReadOldColumns(uint32_t& position) {
     TTNSConnection& connection = Connection();
     uint16_t total = connection.ReadUB2(), count = connection.ReadUB2();
+    columnsAreCurrent_ = true;
+    descriptionNumber_ = NewDescriptionNumber();
     std::vector<uint8_t> lengths;
     size_t first = columns_.size();
     for (uint16_t i = 0; i < count; ++i) {

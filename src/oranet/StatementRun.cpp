@@ -17,6 +17,8 @@ void TNetStmt::Attach() {
     if (result_.Cursor.Id && result_.Cursor.SvcCtx() != SvcCtx) {
         if (result_.Cursor.SvcCtx()) result_.Cursor.Logon->CloseCursor(result_.Cursor.Id);
         result_.Cursor = {};
+        columns_.clear();
+        columnsAreCurrent_ = false;
     }
 }
 
@@ -59,7 +61,7 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
         columns_.clear();
         return status;
     }
-    return columns_.empty() ? DescribeColumns(error, false) : status;
+    return columnsAreCurrent_ ? status : DescribeColumns(error, false);
 }
 
 int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
@@ -74,6 +76,8 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
     for (; runs > 0 && (status == Success || status == SuccessWithInfo); --runs) {
         bindDirections_.clear();
         if (!result_.Cursor.Parsed) {
+            if (result_.Cursor.Id && result_.Cursor.SvcCtx()) result_.Cursor.Logon->CloseCursor(result_.Cursor.Id);
+            result_.Cursor = {};
             WriteExecute(options | OptParse, true, false, true);
         } else if (bringsRows || !bindsUnchanged_ || !defines_.empty() || options & OptBatchErrors) {
             if (bringsRows) CompleteDefines();

@@ -10,10 +10,8 @@
 namespace lumaris {
 
 TPythonCursor::TPythonCursor(TPythonConnection& connection, std::string name)
-    : connection_(&connection),
-      name_(std::move(name)),
-      recordSet_(std::make_unique<TOCIRecordSet>()),
-      description_(PyRef::Borrow(Py_None)) {
+    : connection_(&connection), name_(std::move(name)), recordSet_(std::make_unique<TOCIRecordSet>()) {
+    recordSet_->OnFieldsChanged = [this] { rows_.reset(); };
     recordSet_->SetConnection(&connection.Core());
     recordSet_->SetProp(TQVRecordSet::PropInlineStrings, false);  // long texts stand in the heap, not in every record
     recordSet_->SetProp(TQVRecordSet::PropLongStringsAsString, true);  // long character columns are texts
@@ -36,12 +34,12 @@ void TPythonCursor::CheckExecute() const {
 void TPythonCursor::CheckFetch() const {
     CheckOpen();
     if (state_ <= psParamsSet) Raise("ProgrammingError", "cannot fetch from a cursor which is not executed yet");
-    if (!rows_) Raise("ProgrammingError", "the cursor does not return rows");
+    if (!hasResult_) Raise("ProgrammingError", "the cursor does not return rows");
 }
 
 // Forgets the last result.
 void TPythonCursor::Reset() {
-    rows_.reset();
+    hasResult_ = false;
     rowCount_ = -1;
     rowNumber_ = 0;
     state_ = psPrepared;
@@ -49,19 +47,20 @@ void TPythonCursor::Reset() {
 
 void TPythonCursor::Execute(std::string_view text, const TParamRows* params) {
     Reset();
-    // A statement that ran before is neither parsed nor described again. A query is: its tables may
-    // have other columns by now. But its parameters are the same.
-    const bool isNew = text != text_;
-    if (isNew || ReturnsRows() || !recordSet_->Prepared()) {
+    // A statement that ran before stays prepared. But the server parses a query again: its tables may
+    // have other columns by now.
+    if (text != text_ || !recordSet_->Prepared()) {
         recordSet_->Close();
         recordSet_->Unprepare();
         detector_.ClearCache();
-        if (isNew) {
+        if (text != text_) {
             text_.clear();
             recordSet_->SetSQL(text);
             text_ = text;
         }
         recordSet_->Prepare();  // sends nothing
+    } else if (ReturnsRows()) {
+        recordSet_->Reparse();
     }
     TParamBatch batch(recordSet_->Command(), params, inputSizes_.Get(), detector_);
     const int32_t bound = batch.BindNext();
@@ -106,14 +105,18 @@ void TPythonCursor::Run(int32_t runs, int32_t bound, TBindNext bindNext, TBody a
         }
         if (!returnsRows && ReturnsRows()) recordSet_->Open();  // reads what the block has opened
         if (recordSet_->Active()) {
-            rows_.emplace(*recordSet_);
-            description_ = rows_->Description();
+            if (!rows_) {
+                TRowReader rows(*recordSet_);
+                description_ = rows.Description();
+                rows_ = std::move(rows);
+            }
+            hasResult_ = true;
         } else {
             rowCount_ = int32_t(rows);
         }
         afterwards();
     } catch (...) {
-        rows_.reset();
+        hasResult_ = false;
         rowCount_ = -1;
         command.AutoCommit = true;
         if (began || (runs > 1 && autoCommit)) connection_->CancelImplicitTransaction();
@@ -136,7 +139,7 @@ PyRef TPythonCursor::ParamValues() const {
     return values;
 }
 
-int32_t TPythonCursor::RowCount() { return rows_ ? recordSet_->GetRecordCount() : rowCount_; }
+int32_t TPythonCursor::RowCount() { return hasResult_ ? recordSet_->GetRecordCount() : rowCount_; }
 
 const uint8_t* TPythonCursor::NextRecord() {
     recordSet_->GetNextRecord();
@@ -187,7 +190,7 @@ void TPythonCursor::Close() {
     state_ = psClosing;
     connection_->RemoveCursor(this);
     connection_ = nullptr;
-    rows_.reset();
+    hasResult_ = false;
     std::unique_ptr<TOCIRecordSet> recordSet = std::move(recordSet_);
     state_ = psClosed;
     recordSet->Close();

@@ -41,7 +41,7 @@ public:
     // Kinds and sizes for the parameters of the statements to come, or none.
     void SetInputSizes(PyRef sizes) { inputSizes_ = std::move(sizes); }
 
-    PyRef Description() const { return rows_ ? description_ : PyRef::Borrow(Py_None); }
+    PyRef Description() const { return hasResult_ ? description_ : PyRef::Borrow(Py_None); }
     int32_t RowCount();
     int32_t RowNumber() const { return state_ > psExecuted ? rowNumber_ : 0; }
 
@@ -75,10 +75,11 @@ private:
 
     TPythonConnection* connection_;
     std::string name_;
-    std::unique_ptr<TOCIRecordSet> recordSet_;
-    std::optional<TRowReader> rows_;  // while there is a result to fetch
+    std::optional<TRowReader> rows_;  // for the fields as they are
     PyRef description_;
-    PyRef inputSizes_;  // a tuple, or none
+    std::unique_ptr<TOCIRecordSet> recordSet_;
+    bool hasResult_ = false;  // to fetch from
+    PyRef inputSizes_;        // a tuple, or none
     TOraParamDataTypeDetector detector_;
     std::string text_;
     TPythonCursorState state_ = psNew;

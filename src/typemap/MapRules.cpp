@@ -45,10 +45,12 @@ TQVMapRule* TQVMapRules::AddRule(TQVMapRule rule) {
         if (IgnoreInvalidRules) return nullptr;
         throw EInvalidDBTypeMapping(fault);
     }
+    ++revision_;
     return rules_.emplace_back(std::make_unique<TQVMapRule>(std::move(rule))).get();
 }
 
 void TQVMapRules::Move(size_t from, size_t to) {
+    ++revision_;
     auto rule = std::move(rules_.at(from));
     rules_.erase(rules_.begin() + from);
     rules_.insert(rules_.begin() + std::min(to, rules_.size()), std::move(rule));

@@ -55,8 +55,12 @@ public:
     // Checks the rule against the registry and appends it; null when it was dropped.
     // A wrong rule raises EInvalidDBTypeMapping.
     TQVMapRule* AddRule(TQVMapRule rule);
-    void Clear() { rules_.clear(); }
+    void Clear() {
+        rules_.clear();
+        ++revision_;
+    }
     size_t Count() const { return rules_.size(); }
+    uint32_t Revision() const { return revision_; }  // grows with every change of the list
     TQVMapRule& operator[](size_t index) { return *rules_.at(index); }
     const TQVMapRule& operator[](size_t index) const { return *rules_.at(index); }
     // Moves a rule; the others keep their order.
@@ -68,7 +72,8 @@ public:
     const TQVMapRule* FindRuleByDBType(uint16_t dbType, int32_t length, int32_t scale) const;
 
 private:
-    std::vector<std::unique_ptr<TQVMapRule>> rules_;  // addresses that fields keep
+    std::vector<std::unique_ptr<TQVMapRule>> rules_;
+    uint32_t revision_ = 0;
 };
 
 }  // namespace lumaris

@@ -353,6 +353,7 @@ protected:
                 }
                 case oci::AttrRowCount: return put(h.RowCount);
                 case oci::AttrParamCount: return put(uint32_t(h.Result ? h.Result->Columns.size() : 0));
+                case oci::AttrDescriptionNumber: return put(uint32_t(0));  // each is a new one
                 case oci::AttrStmtState: return put(uint32_t(h.Executed ? 2 : 1));
                 case oci::AttrSqlFunction: return put(uint16_t(1));
                 case oci::AttrParseErrorOffset: return put(uint16_t(7));

@@ -37,6 +37,53 @@ class QueryTest(DatabaseTest):
                     self.cursor.execute(f"insert into {table} values (:id, :l)", row)
                 self.assertEqual(self.query(f"select * from {table} order by id"), rows)
 
+    def test_a_query_that_runs_again_tells_the_columns_as_they_are_now(self):
+        text, other = "select * from changing", self.connection.cursor()
+        day = datetime.datetime(2024, 2, 29)
+        many = [f"a_column_with_a_long_name_{i}" for i in range(400)]  # their description takes several packets
+        for columns, values in (("a number(5), b varchar2(9)", (7, "x")),
+                                ("a number(5), b varchar2(9)", (8, "y")),
+                                ("a date, b varchar2(9)", (day, "x")),
+                                ("c date, b varchar2(9)", (day, "x")),
+                                ("c date", (day,)),
+                                ("c varchar2(2000), d varchar2(9), e number(5)", ("x" * 2000, None, 1)),
+                                ("e clob, f long", ("text", "long")),
+                                (" number(5), ".join(many) + " number(5)", tuple(range(400))),
+                                (" number(5), ".join(many) + " date", (*range(399), day)),
+                                ("a number(5)", (7,))):
+            with self.subTest(columns=columns[:50]):
+                other.execute(f"create table changing ({columns})")
+                names = [column.split()[0].upper() for column in columns.split(", ")]
+                try:
+                    other.execute(f"insert into changing values ({', '.join(f':p{i}' for i in range(len(values)))})",
+                                  values)
+                    for _ in range(3):
+                        self.assertEqual(self.query(text), [values])
+                        self.assertEqual([column.name for column in self.cursor.description], names)
+                finally:
+                    other.execute("drop table changing")
+                self.assertRaises(oracle.DatabaseError, self.query, text)
+                self.assertIsNone(self.cursor.description)
+
+    def test_a_query_that_runs_again_follows_the_casts(self):
+        text = "select cast(12 as number(5)) a, :b b from dual"
+        for change, row in ((lambda: None, (12, "x")),
+                            (lambda: self.cursor.addtypecast("A", str), ("12", "x")),
+                            (lambda: self.cursor.addtypecast("B", bytes), ("12", b"x")),
+                            (self.cursor.cleartypecast, (12, "x")),
+                            (lambda: self.connection.addtypecast("A", float), (12.0, "x")),
+                            (self.connection.cleartypecast, (12, "x"))):
+            change()
+            for _ in range(2):
+                self.assertEqual(list(map(repr, self.query(text, "x")[0])), list(map(repr, row)))
+
+    def test_a_block_that_runs_again_may_return_other_columns(self):
+        text = """declare c sys_refcursor; begin
+                  if :n = 1 then open c for select 'a' x from dual; else open c for select 2 n, 'b' y from dual; end if;
+                  dbms_sql.return_result(c); end;"""
+        for n, row in ((1, ("a",)), (1, ("a",)), (2, (2.0, "b")), (1, ("a",))):
+            self.assertEqual(self.query(text, n), [row])
+
     def test_an_error_tells_its_number_and_the_connection_goes_on(self):
         with self.assertRaises(oracle.DatabaseError) as caught:
             self.query("select * from nowhere")
