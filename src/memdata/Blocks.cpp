@@ -66,11 +66,14 @@ void TBlockManager::FreeAllBlocks(const TBlock* butThis) {
 
 TBlock* TBlockManager::TakeItems(TBlock* block, uint32_t count, int32_t order) {
     if (count < block->ItemCount) {
-        Unlink(block);
-        const size_t size = sizeof(TBlock) + count * ItemSize();
-        if (void* shrunk = std::realloc(block, size)) block = static_cast<TBlock*>(shrunk);
+        constexpr size_t worthwhile = 4096;
+        if ((block->ItemCount - count) * ItemSize() >= worthwhile) {
+            Unlink(block);
+            const size_t size = sizeof(TBlock) + count * ItemSize();
+            if (void* shrunk = std::realloc(block, size)) block = static_cast<TBlock*>(shrunk);
+            Link(block, false);
+        }
         block->ItemCount = count;
-        Link(block, false);
     }
     for (uint32_t i = 0; i < count; ++i)
         *Item(block, i) = {order + int32_t(i), i, i + 1 < count, isUnmodified, urNone, fsNotChecked, true};

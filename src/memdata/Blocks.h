@@ -87,8 +87,8 @@ public:
     uint8_t* Record(TBlock* block, size_t index) const { return Item(block, index)->Record(); }
 
     // Puts the first `count` items of a fetched block in use, numbered from `order` on and
-    // following each other. Gives back the memory of the rest, and returns where the
-    // block is now. REQUIRES: count > 0.
+    // following each other. Gives back the memory of the rest unless it is little, and
+    // returns where the block is now. REQUIRES: count > 0.
     TBlock* TakeItems(TBlock* block, uint32_t count, int32_t order);
 
     // One item, recycled or from a new block. Its record is undefined.

@@ -81,7 +81,8 @@ void TOCICommand::CheckActive() const {
 }
 
 const TSvcCtxRef& TOCICommand::CurrentSvcCtx() {
-    if (oraConnection_ && oraConnection_->SvcCtx()) svcCtx_ = oraConnection_->SvcCtx();
+    const TSvcCtxRef* current = oraConnection_ ? &oraConnection_->SvcCtx() : nullptr;
+    if (current && *current && *current != svcCtx_) svcCtx_ = *current;
     return svcCtx_;
 }
 
