@@ -87,7 +87,7 @@ def main():
         _, times = measure(lambda: cursor.executemany("insert into bench_sink values (:a, :b, :c, :d, :e)", values), count)
         report("executemany: inserted rows", count, times)
 
-        count = 10_000
+        count = 30_000
         before = round_trips()
         _, times = measure(lambda: [cursor.execute("select 1 from dual").fetchall() for _ in range(count)], count)
         report("small queries", count, times, f"{(round_trips() - before) / count:.2f} round trips each")
