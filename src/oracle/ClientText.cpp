@@ -56,26 +56,6 @@ uint16_t GetUTF8CharsetId(uint16_t clientVersion) {
     return clientVersion >= 9000 ? 873 : clientVersion >= 8000 ? 871 : clientVersion >= 7000 ? 870 : 0;
 }
 
-uint16_t GetMaxCharLength(uint16_t charset) {
-    switch (charset) {
-        case 830:
-        case 831:
-        case 870:
-        case 871: return 3;
-        case 854:
-        case 860:
-        case 861:
-        case 863:
-        case 872:
-        case 873:
-        case 1860:
-        case 1863: return 4;
-        default: return charset < 800 ? 1 : 2;
-    }
-}
-
-uint16_t GetMinCharLength(uint16_t charset) { return charset < 1000 ? 1 : charset == 1860 || charset == 1863 ? 4 : 2; }
-
 uint16_t CodePageToCharsetId(int codePage, uint16_t clientVersion) {
     constexpr int utf8 = 65001;
     if (codePage == utf8) return GetUTF8CharsetId(clientVersion);

@@ -10,9 +10,6 @@ namespace lumaris {
 
 // The UTF-8 that clients of a release know: 873 from 9.0 on, before that 871 and 870.
 uint16_t GetUTF8CharsetId(uint16_t clientVersion);
-// How many bytes a character takes in a character set.
-uint16_t GetMaxCharLength(uint16_t charset);
-uint16_t GetMinCharLength(uint16_t charset);
 // The character set of a code page, or 0.
 uint16_t CodePageToCharsetId(int codePage, uint16_t clientVersion);
 

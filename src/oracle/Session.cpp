@@ -7,6 +7,7 @@
 #include "oracle/Connection.h"
 #include "oracle/OraSQLInfo.h"
 #include "oracle/RecordSet.h"
+#include "oravalues/CharLength.h"
 
 namespace lumaris {
 

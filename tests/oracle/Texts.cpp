@@ -8,6 +8,7 @@
 #include "oracle/OraSQLInfo.h"
 #include "oracle/ParamTypes.h"
 #include "oracle/StatementText.h"
+#include "oravalues/CharLength.h"
 
 namespace lumaris {
 namespace {
