@@ -347,7 +347,9 @@ TEST(WebSocket, StopsConnectingAgainWhenTold) {
         SCOPED_TRACE(way.Name);
         std::atomic<int> visits = 0;
         TPeer server([&](int fd) {
-            std::string accept = AcceptLine(ReadHead(fd));
+            const std::string head = ReadHead(fd);
+            if (head.empty()) return;  // an attempt that was ended
+            std::string accept = AcceptLine(head);
             TPeer::Send(fd, visits++ == 0 ? "HTTP/1.1 101 Switching Protocols\r\nUpgrade: WebSocket\r\n"
                                             "Connection: Upgrade\r\n" +
                                                 accept + "\r\n"

@@ -95,6 +95,8 @@ TEST_P(OraObjects, NewRecordsTakeEveryValue) {
     for (const auto& field : readOnly.Rows.FieldDescs()) EXPECT_EQ(field->ReadOnly, field->Name != "ID") << field->Name;
     readOnly.Rows.Close();
 
+    Connection.KeepObjectTypes = false;
+
     // Values of objects belong to a session.
     rows.Disconnect();
     Connection.Disconnect();
