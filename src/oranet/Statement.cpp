@@ -101,15 +101,15 @@ int32_t TNetStmt::DefineByPos(TNetErrorHandle* error, uint32_t position, const T
 
 int32_t TNetStmt::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
     switch (attribute) {
-        case AttrRowCount: Store<uint32_t>(value, result_.RowCount - rows_.Count()); break;
+        case AttrRowCount: Store<uint32_t>(value, result_.RowCount - rows_.Waiting()); break;
         case AttrSqlFunction: Store<uint16_t>(value, SqlFunction(result_.SqlCommand)); break;
         case AttrParamCount:
             Store<uint32_t>(value, 0);
             if (needsDescribe_)
                 if (int32_t status = Describe(error)) return status;
-            Store<uint32_t>(value, uint32_t(columns_.size()));
+            Store<uint32_t>(value, uint32_t(columns_.Size()));
             break;
-        case AttrDescriptionNumber: Store<uint32_t>(value, descriptionNumber_); break;
+        case AttrDescriptionNumber: Store<uint32_t>(value, columns_.Number()); break;
         case AttrRowId: {
             auto* rowid = NetHandle<TNetRowIdDescriptor>(value);
             if (!rowid) return InvalidHandle;
@@ -135,8 +135,8 @@ int32_t TNetStmt::SetAttribute(const void* value, uint32_t size, uint32_t attrib
 }
 
 int32_t TNetStmt::ParamGet(TNetErrorHandle*, void** param, uint32_t position) {
-    bool exists = position > 0 && position <= columns_.size();
-    *param = exists ? columns_[position - 1]->GetHandle() : nullptr;
+    bool exists = position > 0 && position <= columns_.Size();
+    *param = exists ? columns_[position - 1].GetHandle() : nullptr;
     return exists ? Success : NoData;
 }
 
@@ -160,8 +160,7 @@ void TNetStmt::AttachCursor(TNetSvcCtx* svc, int32_t cursorId) {
 
 void TNetStmt::Forget() {
     givenSql_.clear();
-    columns_.clear();
-    descriptionNumber_ = 0;
+    columns_.Forget();
     bindsByPosition_.clear();
     bindNames_.clear();
     binds_.clear();
@@ -171,16 +170,16 @@ void TNetStmt::Forget() {
 // All but what the text and the last description told.
 void TNetStmt::ForgetRun() {
     defines_.clear();
-    plan_.clear();
     for (auto& bind : binds_) {
         std::string name = std::move(bind->Name);
         std::destroy_at(bind.get());
         std::construct_at(bind.get(), this, std::move(name));
     }
     bindDirections_.clear();
-    rows_.Clear();
+    rows_.Forget();
     deferredStatus_ = Success;
-    result_.Cursor.Parsed = bindsUnchanged_ = columnsAreCurrent_ = false;
+    result_.Cursor.Parsed = bindsUnchanged_ = false;
+    columns_.Expire();
 }
 
 int32_t TNetStmt::CloseCursor(TNetErrorHandle* error) {

@@ -7,15 +7,14 @@
 // into the defines that exist by then. So a small query costs one round trip.
 #pragma once
 
-#include <exception>
 #include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "oranet/ColumnList.h"
 #include "oranet/Params.h"
-#include "oranet/RowBuffer.h"
-#include "oranet/RowValues.h"
+#include "oranet/RowReader.h"
 #include "oranet/SvcCtx.h"
 
 namespace lumaris {
@@ -88,23 +87,6 @@ public:
 
 private:
     enum TState : uint32_t { StateInitialized = 1, StateExecuted = 2, StateEndOfFetch = 3 };
-    // Which calls the server's cursor was made with, and so the form of its replies.
-    enum class TCallMode : uint8_t {
-        Separate,  // function 71, parse and fetch in calls of their own
-        Combined,  // function 94
-        Redefine,  // function 71 on a combined cursor: the server converts to the defines
-    };
-
-    // A column of the rows that come: how to read it, where it goes, its latest value.
-    struct TColumn {
-        TWireForm Form = TWireForm::Plain;
-        uint8_t Indicators = 0;  // UB2 fields behind the value; the first is its indicator
-        bool LobPrefetch = false;
-        uint16_t WireType = 0;
-        TNetParam* Define = nullptr;  // none: the value is dropped
-        TValueDecoder Decoder;
-        TWireValue Value;
-    };
 
     bool IsPlSql() const { return type_ == StmtBegin || type_ == StmtDeclare; }
     TTNSConnection& Connection() const { return connection_.Get(); }
@@ -140,26 +122,12 @@ private:
     // StatementReplies.cpp
     int32_t ReadReply(TNetErrorHandle* error);
     void ReadMessages();
-    void EndValues();
-    void ReadRowHeader();
-    void ReadRow();
-    void ReadSpecialValue(TColumn& column);
-    void StoreRow(uint32_t position);
-    void StoreValue(const TValueDecoder& decoder, uint32_t position, TByteView value, int16_t indicator);
-    void DeliverBufferedRows();
-    void KeepValues();
     void ReadReturnParameters();
     void ReadBindDirections();
     void ReadOutBinds();
     void ReadImplicitResults();
-    void ReadDescribeInfo();
-    void ReadColumnList();
-    void ReadColumnMetadata(TNetParam& column);
-    void SkipCursorDescribe();
     int32_t ReadCursorReply(TNetErrorHandle* error);
     int32_t ReadDescribeReply(TNetErrorHandle* error, uint32_t* position = nullptr);
-    void ReadOldColumns(uint32_t& position);
-    void SkipColumnEnd();
 
     // StatementRun.cpp
     void Attach();
@@ -194,10 +162,7 @@ private:
     std::vector<TNetParam*> bindNames_;                // the first of each name
     std::vector<TNetParam*> bindsByPosition_;          // in the order of the text
     std::vector<std::unique_ptr<TNetParam>> defines_;  // by position; may have gaps
-    std::vector<std::unique_ptr<TNetParam>> columns_;
-    bool columnsAreCurrent_ = false;  // described since the text was prepared
-    TBytes columnList_;               // as it came, when one packet held it
-    uint32_t descriptionNumber_ = 0;
+    TColumnList columns_{this};
     TBytes bindDirections_;  // one byte a bind: 0x20 in, 0x10 out
 
     TNetStmt* owner_ = nullptr;  // of an implicit result
@@ -205,27 +170,12 @@ private:
 
     // The call that runs.
     uint32_t iterations_ = 1, rowOffset_ = 0;
-    uint32_t fetchRows_ = 0;         // asked for by the fetch; 0 while executing
-    uint32_t fetchIndex_ = 0;        // next array position to be filled
-    uint32_t bindIndex_ = 0;         // next array position to be sent
-    std::exception_ptr valueError_;  // the first value that didn't fit its buffer
+    uint32_t bindIndex_ = 0;  // next array position to be sent
 
-    // Times in a region whose number the server is still to be asked for.
-    struct TWaitingTime {
-        TValueDecoder Decoder;
-        uint32_t Position;
-        TBytes Value;
-    };
-    std::vector<TWaitingTime> waitingTimes_;
-
-    std::vector<TColumn> plan_;
-    TBytes bitVector_;  // of the next row: a clear bit means the value of the row before
-    TBytes scratch_;
-
-    // Rows that came ahead, and how the call that brought them ended: 0, 100 for the end
-    // of data, or -1 with its error.
-    uint32_t prefetchRows_ = 0;
-    TRowBuffer rows_;
+    TRowReader rows_;
+    uint32_t prefetchRows_ = 0;  // how many may come ahead
+    // How the call that brought the waiting rows ended: 0, 100 for the end of data, or -1 with
+    // its error.
     int32_t deferredStatus_ = 0;
     int32_t deferredCode_ = 0;
     std::string deferredText_;

@@ -1,9 +1,17 @@
-// The bits of an execute call, and the directions that the server gives to binds.
+// The calls of a statement, the bits of an execute call, and the directions that the server
+// gives to binds.
 #pragma once
 
 #include <cstdint>
 
 namespace lumaris {
+
+// Which calls the server's cursor was made with, and so the form of its replies.
+enum class TCallMode : uint8_t {
+    Separate,  // function 71, parse and fetch in calls of their own
+    Combined,  // function 94
+    Redefine,  // function 71 on a combined cursor: the server converts to the defines
+};
 
 enum TExecuteOption : uint32_t {
     OptParse = 0x1,

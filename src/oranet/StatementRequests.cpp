@@ -23,7 +23,7 @@ using namespace oci;
 // How many rows the request asks for: those that are wanted now and those to come ahead,
 // less the ones that wait already.
 uint32_t TNetStmt::RowsToRequest() const {
-    return CanPrefetch() ? fetchRows_ + prefetchRows_ - std::min(rows_.Count(), prefetchRows_) : fetchRows_;
+    return CanPrefetch() ? rows_.End() + prefetchRows_ - std::min(rows_.Waiting(), prefetchRows_) : rows_.End();
 }
 
 uint32_t TNetStmt::ExecuteRows() const { return iterations_ - rowOffset_; }

@@ -17,8 +17,8 @@ void TNetStmt::Attach() {
     if (result_.Cursor.Id && result_.Cursor.SvcCtx() != SvcCtx) {
         if (result_.Cursor.SvcCtx()) result_.Cursor.Logon->CloseCursor(result_.Cursor.Id);
         result_.Cursor = {};
-        columns_.clear();
-        columnsAreCurrent_ = false;
+        columns_.Clear();
+        columns_.Expire();
     }
 }
 
@@ -37,12 +37,10 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
     constexpr uint32_t CommandSelect = 3;
     Attach();
     DropImplicitResults();
-    fetchRows_ = 0;
-    fetchIndex_ = bindIndex_ = rowOffset_;
-    rows_.Clear();
+    bindIndex_ = rowOffset_;
+    rows_.Begin(rowOffset_, 0);
+    rows_.DropWaiting();
     deferredStatus_ = Success;
-    valueError_ = nullptr;
-    waitingTimes_.clear();
     needsDescribe_ = false;
     for (const auto& bind : binds_) CheckBindValues(*SvcCtx, *bind, rowOffset_, iterations_);
 
@@ -54,14 +52,14 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
     if (type_ == StmtUnknown || (type_ >= StmtCreate && type_ <= StmtAlter)) combined = SvcCtx->UseOneCallStatement();
 
     int32_t status = combined ? RunCombined(error, options) : RunSeparate(error, options);
-    if (status == Error) rows_.Clear();
+    if (status == Error) rows_.DropWaiting();
     if (status != Success) return status;
     state_ = StateExecuted;
     if (result_.SqlCommand != CommandSelect) {
-        columns_.clear();
+        columns_.Clear();
         return status;
     }
-    return columnsAreCurrent_ ? status : DescribeColumns(error, false);
+    return columns_.IsCurrent() ? status : DescribeColumns(error, false);
 }
 
 int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
@@ -88,7 +86,7 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
         }
         status = ReadReply(error);
         if (result_.Cursor.Id > 0 && status != Error) result_.Cursor.Parsed = bindsUnchanged_ = true;
-        EndValues();
+        rows_.Finish(*SvcCtx);
     }
     if (bringsRows && (status == Success || status == NoData)) {
         Defer(error, status);
@@ -106,7 +104,7 @@ int32_t TNetStmt::RunSeparate(TNetErrorHandle* error, uint32_t options) {
     WriteExecute(result_.Cursor.Parsed ? options : options | OptParse, !result_.Cursor.Parsed, false, true);
     int32_t status = ReadReply(error);
     if (result_.Cursor.Id > 0 && status != Error) result_.Cursor.Parsed = true;
-    EndValues();
+    rows_.Finish(*SvcCtx);
     return status;
 }
 
@@ -136,7 +134,7 @@ int32_t TNetStmt::Describe(TNetErrorHandle* error) {
 }
 
 int32_t TNetStmt::DescribeColumns(TNetErrorHandle* error, bool sendText) {
-    columns_.clear();
+    columns_.Clear();
     if (SvcCtx->Agreed().ServerVersion >= 8000) {
         WriteDescribe98(sendText);
         return ReadDescribeReply(error);
@@ -160,43 +158,20 @@ bool TNetStmt::CanPrefetch() const {
 
 // True when a define asks for something that only the server can make of its column.
 bool TNetStmt::NeedsRedefine() const {
-    if (columns_.empty()) return false;
-    if (defines_.size() > columns_.size()) return true;
+    if (columns_.Empty()) return false;
+    if (defines_.size() > columns_.Size()) return true;
     for (size_t i = 0; i < defines_.size(); ++i)
-        if (defines_[i] && !ChooseDecoder(*SvcCtx, *defines_[i], columns_[i]->DataType).Function) return true;
+        if (defines_[i] && !ChooseDecoder(*SvcCtx, *defines_[i], columns_[i].DataType).Function) return true;
     return false;
 }
 
-// Decides for each column how its values are read and stored.
-void TNetStmt::PlanColumns() {
-    bool described = mode_ == TCallMode::Combined && !columns_.empty();
-    plan_.resize(described ? columns_.size() : defines_.size());
-    for (size_t i = 0; i < plan_.size(); ++i) {
-        TColumn& column = plan_[i];
-        column.Define = i < defines_.size() ? defines_[i].get() : nullptr;
-        column.WireType = described       ? columns_[i]->DataType
-                          : column.Define ? WireTypeOf(column.Define->Buffers.DataType)
-                                          : uint16_t(TypeChar);  // of a gap between the defines
-        bool isLong = IsLong(column.WireType);
-        column.Form = WireForm(column.WireType);
-        // A column that can only be NULL has the size 0. So have LONGs, which always carry a value.
-        if (column.Form == TWireForm::Plain && described && columns_[i]->DataSize == 0 && !isLong)
-            column.Form = TWireForm::Absent;
-        column.Indicators = mode_ == TCallMode::Separate ? 1 : isLong ? 2 : mode_ == TCallMode::Redefine;
-        column.LobPrefetch = definesSent_ && column.Define && column.Define->WantsLobPrefetch() &&
-                             SvcCtx->Agreed().ServerVersionNumber >= 11000;
-        if (column.Define) column.Decoder = ChooseDecoder(*SvcCtx, *column.Define, column.WireType);
-    }
-}
+void TNetStmt::PlanColumns() { rows_.Plan(*SvcCtx, columns_, defines_, mode_, definesSent_); }
 
 int32_t TNetStmt::Fetch(TNetErrorHandle* error, uint32_t rows) {
     int32_t status = Guard(error, [&] {
         if (needsDescribe_)
             if (int32_t status = Describe(error)) return status;
-        fetchRows_ = rows;
-        fetchIndex_ = 0;
-        valueError_ = nullptr;
-        waitingTimes_.clear();
+        rows_.Begin(0, rows);
         return FetchRows(error);
     });
     if (status != Success) state_ = StateEndOfFetch;
@@ -204,44 +179,43 @@ int32_t TNetStmt::Fetch(TNetErrorHandle* error, uint32_t rows) {
 }
 
 int32_t TNetStmt::FetchRows(TNetErrorHandle* error) {
-    if (rows_.Count() && NeedsRedefine()) {
+    if (rows_.Waiting() && NeedsRedefine()) {
         // The rows that came with the execution can't serve these defines: once more,
         // without them. Callers who know of such defines ask for no rows ahead.
-        uint32_t rows = std::exchange(fetchRows_, 0);
+        uint32_t rows = rows_.End();
         uint32_t prefetch = std::exchange(prefetchRows_, 0);
         int32_t status = Run(error, ModeDefault);
         prefetchRows_ = prefetch;
         if (status != Success) return status;
-        fetchRows_ = rows;
-        fetchIndex_ = 0;
+        rows_.Begin(0, rows);
     }
 
-    bool send = deferredStatus_ == Success && rows_.Count() < fetchRows_;
+    bool send = deferredStatus_ == Success && rows_.Waiting() < rows_.End();
     if (send) {
         WriteFetchRequest();
         Connection().FlushData();  // the server works while the waiting rows are decoded
     }
     PlanColumns();
-    DeliverBufferedRows();
+    rows_.DeliverWaiting();
     if (send) Defer(error, ReadReply(error));
-    EndValues();
-    if (rows_.Count()) return Success;
+    rows_.Finish(*SvcCtx);
+    if (rows_.Waiting()) return Success;
     if (send) return deferredStatus_;
-    return deferredStatus_ == Error && fetchIndex_ == fetchRows_ ? Success : DeferredStatus(error);
+    return deferredStatus_ == Error && rows_.Position() == rows_.End() ? Success : DeferredStatus(error);
 }
 
 // A column that nobody asked for needs a define too, where defines are sent.
 void TNetStmt::CompleteDefines() {
-    for (size_t i = 0; i < std::max(defines_.size(), columns_.size()); ++i) {
+    for (size_t i = 0; i < std::max(defines_.size(), columns_.Size()); ++i) {
         if (i >= defines_.size()) defines_.resize(i + 1);
         if (!defines_[i]) {
             defines_[i] = std::make_unique<TNetParam>(this, "", true);
-            if (i < columns_.size()) {
-                defines_[i]->Buffers.DataType = columns_[i]->DataType;
-                defines_[i]->Buffers.ValueSize = int32_t(columns_[i]->DataSize);
+            if (i < columns_.Size()) {
+                defines_[i]->Buffers.DataType = columns_[i].DataType;
+                defines_[i]->Buffers.ValueSize = int32_t(columns_[i].DataSize);
             }
         }
-        if (i < columns_.size() && defines_[i]->TypeOid.empty()) defines_[i]->TypeOid = columns_[i]->TypeOid;
+        if (i < columns_.Size() && defines_[i]->TypeOid.empty()) defines_[i]->TypeOid = columns_[i].TypeOid;
     }
 }
 
