@@ -24,11 +24,11 @@ public:
     int32_t MapLength = -1;
     int32_t MapScale = -1;
 
-    // Where the column comes from. Known once the record set's FillExtFieldsInfo has run;
+    // Where the column comes from. Known once FillExtFieldsInfo (Origins.h) has run;
     // ActualName is then the column's name in its table.
-    int32_t TableIndex = -1;   // in TablesInfo of the record set; -1: not known
+    int32_t TableIndex = -1;   // in TablesInfo; -1: not known
     std::string Expression;    // of the select list; "" for a plain column
-    std::string DefaultValue;  // as the table's definition has it, see property 38
+    std::string DefaultValue;  // as the table's definition has it, see PropRequestDefaultValues
     std::string QueryName;     // ActualName as it was described
 
     uint16_t GetDataType() const override { return OnDemandConverter ? OnDemandConverter->DestDataType : DataType; }

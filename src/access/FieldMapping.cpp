@@ -97,7 +97,7 @@ const TFetchConverter* TQVRecordSet::GetFetchConverter(std::string_view name, ui
 
 void TQVRecordSet::InternalInitFields() {
     TMemData::InternalInitFields();
-    origins_ = {};
+    ForgetOrigins();
     if (!MapRules.Enabled) return;
     for (const auto& field : FieldDescs()) MapField(static_cast<TQVFieldDesc&>(*field));
 }

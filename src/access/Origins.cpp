@@ -1,34 +1,65 @@
-// Record sets: the tables and columns that their fields come from.
+#include "access/Origins.h"
+
 #include <algorithm>
 
+#include "access/Command.h"
 #include "access/Messages.h"
-#include "access/RecordSet.h"
 #include "base/SqlParser.h"
 #include "base/Text.h"
+#include "memdata/RecordFormat.h"
 
 namespace lumaris {
 
-void TQVRecordSet::ClearFields() {
-    origins_ = {};
-    TMemData::ClearFields();
+// Options
+
+bool TFieldOrigins::SetOriginsProp(int code, const TVariant& value) {
+    switch (code) {
+        case PropFullRefresh: fullRefresh_ = value.AsBool(); return true;
+        case PropRefreshAllTables: refreshAllTables_ = value.AsBool(); return true;
+        case PropKeyFields:
+            keyFields_ = value.AsText();
+            origins_.KeyFields.reset();
+            return true;
+        case PropUpdatingTable: updatingTable_ = value.AsText(); break;
+        case PropRequestFieldsInfo: requestFieldsInfo_ = value.AsBool(); break;
+        case PropRequestDefaultValues: requestDefaultValues_ = value.AsBool(); break;
+        case PropFieldOrigins: fieldOrigins_ = value.AsInt32(); break;
+        default: return false;
+    }
+    ForgetOrigins();
+    return true;
 }
 
-void TQVRecordSet::FillExtFieldsInfo() {
+std::optional<TVariant> TFieldOrigins::GetOriginsProp(int code) const {
+    switch (code) {
+        case PropFullRefresh: return fullRefresh_;
+        case PropRefreshAllTables: return refreshAllTables_;
+        case PropKeyFields: return keyFields_;
+        case PropRequestFieldsInfo: return requestFieldsInfo_;
+        case PropRequestDefaultValues: return requestDefaultValues_;
+        case PropFieldOrigins: return fieldOrigins_;
+        default: return std::nullopt;
+    }
+}
+
+// Reading them
+
+void TFieldOrigins::FillExtFieldsInfo() {
     if (origins_.Filled) return;
     origins_ = {};
     origins_.Filled = true;  // those who are asked below may ask for the tables
     try {
-        const TSQLInfo& info = command_->GetSQLInfo();
-        origins_.Tables = ParseTablesInfo(info, *command_->CreateParser(command_->GetSQL()));
+        const TSQLInfo& info = command_.GetSQLInfo();
+        origins_.Tables = ParseTablesInfo(info, *command_.CreateParser(command_.GetSQL()));
         ResolveUpdatingTable(info);
-        if (!origins_.Tables.empty() && !FieldDescs().empty()) RequestFieldsInfo(info);
+        if (!origins_.Tables.empty() && !record_.FieldDescs().empty()) RequestFieldsInfo(info);
     } catch (...) {
         origins_ = {};
         throw;
     }
 }
 
-void TQVRecordSet::ResolveUpdatingTable(const TSQLInfo& info) {
+void TFieldOrigins::ResolveUpdatingTable(const TSQLInfo& info) {
     const std::string name = info.NormalizeName(updatingTable_);
     std::vector<TQVTableInfo>& tables = origins_.Tables;
     if (tables.empty()) {
@@ -46,7 +77,7 @@ void TQVRecordSet::ResolveUpdatingTable(const TSQLInfo& info) {
     origins_.UpdatingTable = int32_t(found - tables.begin());
 }
 
-void TQVRecordSet::RequestFieldsInfo(const TSQLInfo& info) {
+void TFieldOrigins::RequestFieldsInfo(const TSQLInfo& info) {
     std::vector<TSQLObjectInfo> tables;
     for (const TQVTableInfo& table : origins_.Tables) {
         TSQLObjectInfo& parts = tables.emplace_back(info.SplitObjectName(table.TableName));
@@ -64,7 +95,7 @@ void TQVRecordSet::RequestFieldsInfo(const TSQLInfo& info) {
         return -1;
     };
 
-    std::unique_ptr<TSQLParser> parser = command_->CreateParser(command_->GetSQL());
+    std::unique_ptr<TSQLParser> parser = command_.CreateParser(command_.GetSQL());
     std::vector<TQVColumnInfo> columns = ParseColumnsInfo(info, *parser);
     if (columns.empty()) columns.emplace_back().Name = "*";  // a cursor that a block opened
     bool isUnclear = origins_.UpdatingTableAdded;
@@ -90,10 +121,10 @@ void TQVRecordSet::RequestFieldsInfo(const TSQLInfo& info) {
 
 // Fields and columns follow each other in the same order. Between them stand columns that
 // the server joined into one, and "*" for any number of fields.
-void TQVRecordSet::FillFieldsInfo(std::vector<TQVColumnInfo>& columns, bool serverAsked) {
-    const TSQLInfo& info = command_->GetSQLInfo();
+void TFieldOrigins::FillFieldsInfo(std::vector<TQVColumnInfo>& columns, bool serverAsked) {
+    const TSQLInfo& info = command_.GetSQLInfo();
     TFields fields;
-    for (const auto& field : FieldDescs())
+    for (const auto& field : record_.FieldDescs())
         if (!field->HasParent() && field->FieldDescKind == fdkData)
             fields.push_back(static_cast<TQVFieldDesc*>(field.get()));
 
@@ -139,45 +170,45 @@ void TQVRecordSet::FillFieldsInfo(std::vector<TQVColumnInfo>& columns, bool serv
 
 // What callers ask
 
-const std::vector<TQVTableInfo>& TQVRecordSet::TablesInfo() {
+const std::vector<TQVTableInfo>& TFieldOrigins::TablesInfo() {
     FillExtFieldsInfo();
     return origins_.Tables;
 }
 
-int32_t TQVRecordSet::UpdatingTableIndex() { return TablesInfo().empty() ? -1 : origins_.UpdatingTable; }
+int32_t TFieldOrigins::UpdatingTableIndex() { return TablesInfo().empty() ? -1 : origins_.UpdatingTable; }
 
-const TQVTableInfo* TQVRecordSet::GetUpdatingTableInfo() {
+const TQVTableInfo* TFieldOrigins::GetUpdatingTableInfo() {
     const int32_t index = UpdatingTableIndex();
     return index < 0 ? nullptr : &origins_.Tables[size_t(index)];
 }
 
-TQVFieldDesc* TQVRecordSet::IdentityField() {
+TQVFieldDesc* TFieldOrigins::IdentityField() {
     const int32_t table = UpdatingTableIndex();
-    for (const auto& each : FieldDescs()) {
+    for (const auto& each : record_.FieldDescs()) {
         auto field = static_cast<TQVFieldDesc*>(each.get());
-        if (table >= 0 && field->TableIndex == table && field->AutoIncrement) return field;
+        if (table >= 0 && field->TableIndex == table && IsIdentity(*field)) return field;
     }
     return nullptr;
 }
 
-TQVFieldDesc* TQVRecordSet::SequenceKeyField() {
+TQVFieldDesc* TFieldOrigins::SequenceKeyField() {
     const std::string_view first = Trim(std::string_view(keyFields_).substr(0, keyFields_.find(';')));
-    return static_cast<TQVFieldDesc*>(FindField(command_->GetSQLInfo().NormalizeName(first, false, true)));
+    return static_cast<TQVFieldDesc*>(record_.FindField(command_.GetSQLInfo().NormalizeName(first, false, true)));
 }
 
-TQVRecordSet::TFields TQVRecordSet::ParseFieldList(std::string_view names) const {
+TFieldOrigins::TFields TFieldOrigins::ParseFieldList(std::string_view names) const {
     TFields fields;
     while (!names.empty()) {
         const size_t end = std::min(names.find(';'), names.size());
-        const std::string name = command_->GetSQLInfo().NormalizeName(Trim(names.substr(0, end)), false, true);
-        if (!name.empty()) fields.push_back(&static_cast<TQVFieldDesc&>(FieldDescs().FieldByName(name)));
+        const std::string name = command_.GetSQLInfo().NormalizeName(Trim(names.substr(0, end)), false, true);
+        if (!name.empty()) fields.push_back(&static_cast<TQVFieldDesc&>(record_.FieldDescs().FieldByName(name)));
         names.remove_prefix(std::min(end + 1, names.size()));
     }
     return fields;
 }
 
 // All columns of the key or none: a part of a key means several rows.
-TQVRecordSet::TFields TQVRecordSet::GetKeyFieldsFromServer() {
+TFieldOrigins::TFields TFieldOrigins::GetKeyFieldsFromServer() {
     const TQVTableInfo* table = GetUpdatingTableInfo();
     if (!table || !OnGetDBKeyList) return {};
     const std::string names = OnGetDBKeyList(table->TableName, "");
@@ -187,17 +218,17 @@ TQVRecordSet::TFields TQVRecordSet::GetKeyFieldsFromServer() {
         const std::string_view name = Trim(std::string_view(names).substr(start, end - start));
         start = end + 1;
         if (name.empty()) continue;
-        auto found = std::find_if(FieldDescs().begin(), FieldDescs().end(), [&](const auto& field) {
+        auto found = std::find_if(record_.FieldDescs().begin(), record_.FieldDescs().end(), [&](const auto& field) {
             return static_cast<const TQVFieldDesc&>(*field).TableIndex == origins_.UpdatingTable &&
-                   command_->GetSQLInfo().IsSameName(field->ActualName, name);
+                   command_.GetSQLInfo().IsSameName(field->ActualName, name);
         });
-        if (found == FieldDescs().end()) return {};
+        if (found == record_.FieldDescs().end()) return {};
         fields.push_back(static_cast<TQVFieldDesc*>(found->get()));
     }
     return fields;
 }
 
-TQVRecordSet::TFields TQVRecordSet::GetKeyFieldDescs() {
+TFieldOrigins::TFields TFieldOrigins::GetKeyFieldDescs() {
     FillExtFieldsInfo();
     if (!origins_.KeyFields) {
         TQVFieldDesc* identity = keyFields_.empty() ? IdentityField() : nullptr;
@@ -208,12 +239,12 @@ TQVRecordSet::TFields TQVRecordSet::GetKeyFieldDescs() {
     return *origins_.KeyFields;
 }
 
-TQVRecordSet::TFields TQVRecordSet::GetDataFieldDescs(bool allFields, bool withReadOnly) {
+TFieldOrigins::TFields TFieldOrigins::GetDataFieldDescs(bool allFields, bool withReadOnly) {
     const int32_t table = UpdatingTableIndex();
     const TQVFieldDesc* identity = IdentityField();
-    const std::unique_ptr<TSQLParser> parser = command_->CreateParser({});
+    const std::unique_ptr<TSQLParser> parser = command_.CreateParser({});
     TFields fields;
-    for (const auto& each : FieldDescs()) {
+    for (const auto& each : record_.FieldDescs()) {
         auto field = static_cast<TQVFieldDesc*>(each.get());
         if (field->HasParent() || field->FieldDescKind != fdkData) continue;  // objects are written whole
         if (!allFields && (table < 0 || field->TableIndex != table)) continue;

@@ -9,7 +9,7 @@
 namespace lumaris {
 
 TQVRecordSet::TQVRecordSet(std::unique_ptr<TQVCommand> command, const TTypeRules& rules)
-    : TMemData(rules), command_(std::move(command)) {}
+    : TMemData(rules), TFieldOrigins(*command, *this), command_(std::move(command)) {}
 
 // Life
 
@@ -23,6 +23,11 @@ void TQVRecordSet::Prepare() {
         Unprepare();
         throw;
     }
+}
+
+void TQVRecordSet::ClearFields() {
+    ForgetOrigins();
+    TMemData::ClearFields();
 }
 
 void TQVRecordSet::CheckFieldDescs() {
@@ -246,35 +251,14 @@ void TQVRecordSet::SetProp(int code, const TVariant& value) {
         case PropIndexFieldNames: SetIndexFieldNames(value.AsText()); break;
         case PropFetchAllLocked: fetchAllLocked_ = value.AsBool(); break;
         case PropTrackFieldChanges: trackFieldChanges_ = value.AsBool(); break;
-        case PropFullRefresh: fullRefresh_ = value.AsBool(); break;
-        case PropRefreshAllTables: refreshAllTables_ = value.AsBool(); break;
-        case PropRequestFieldsInfo:
-            requestFieldsInfo_ = value.AsBool();
-            origins_ = {};
-            break;
-        case PropRequestDefaultValues:
-            requestDefaultValues_ = value.AsBool();
-            origins_ = {};
-            break;
-        case PropFieldOrigins:
-            fieldOrigins_ = value.AsInt32();
-            origins_ = {};
-            break;
-        case PropKeyFields:
-            keyFields_ = value.AsText();
-            origins_.KeyFields.reset();
-            break;
-        case PropUpdatingTable:
-            updatingTable_ = value.AsText();
-            origins_ = {};
-            if (Active()) FillExtFieldsInfo();
-            break;
         case PropOption85: option85_ = value.AsBool(); break;
         case PropOption41:
         case PropOption42:
         case PropOption89:
         case PropOption90: break;
-        default: RaiseInvalidProp("TQVRecordSet.SetProp", code);
+        default:
+            if (!SetOriginsProp(code, value)) RaiseInvalidProp("TQVRecordSet.SetProp", code);
+            if (code == PropUpdatingTable && Active()) FillExtFieldsInfo();
     }
 }
 
@@ -282,14 +266,10 @@ TVariant TQVRecordSet::GetProp(int code) {
     switch (code) {
         case PropFetchAll: return fetchAll_;
         case PropTrackFieldChanges: return trackFieldChanges_;
-        case PropFullRefresh: return fullRefresh_;
-        case PropRefreshAllTables: return refreshAllTables_;
-        case PropRequestFieldsInfo: return requestFieldsInfo_;
-        case PropRequestDefaultValues: return requestDefaultValues_;
-        case PropFieldOrigins: return fieldOrigins_;
-        case PropKeyFields: return keyFields_;
         case PropOption85: return option85_;
-        default: RaiseInvalidProp("TQVRecordSet.GetProp", code);
+        default:
+            if (std::optional<TVariant> value = GetOriginsProp(code)) return *value;
+            RaiseInvalidProp("TQVRecordSet.GetProp", code);
     }
 }
 

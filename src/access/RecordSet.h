@@ -8,7 +8,7 @@
 
 #include "access/Command.h"
 #include "access/FieldDesc.h"
-#include "access/QueryTables.h"
+#include "access/Origins.h"
 #include "memdata/MemData.h"
 
 namespace lumaris {
@@ -18,7 +18,7 @@ namespace lumaris {
 //
 // A driver supplies InternalInitFieldDescs, which adds a TQVFieldDesc for each column,
 // and FetchRowsInto. REQUIRES of every concrete class: its destructor calls Close.
-class TQVRecordSet : public TMemData {
+class TQVRecordSet : public TMemData, public TFieldOrigins {
 public:
     explicit TQVRecordSet(std::unique_ptr<TQVCommand> command, const TTypeRules& rules = TTypeRules::Engine());
 
@@ -26,9 +26,10 @@ public:
     virtual void SetConnection(TQVConnection* connection) { command_->SetConnection(connection); }
     void SetSQL(std::string_view text) {
         command_->SetSQL(text);
-        origins_ = {};
+        ForgetOrigins();
     }
 
+    // Also takes the options of TFieldOrigins.
     enum TProp : int {
         PropUniDirectional = 10,       // only the block being read is kept; switches FetchAll off
         PropFetchRows = 11,            // rows of a block
@@ -38,15 +39,6 @@ public:
         PropIndexFieldNames = 17,      // what the rows are sorted by
         PropFetchAllLocked = 33,       // FetchAll keeps its value
         PropTrackFieldChanges = 94,    // records know which fields were written, from the next Open on
-
-        // For generators of statements:
-        PropKeyFields = 86,             // what tells rows apart, separated by semicolons
-        PropUpdatingTable = 87,         // the table that statements change; "": the query's first
-        PropFullRefresh = 30,           // a refresh reads the fields of all tables; table queries go without ROWID
-        PropRefreshAllTables = 84,      // so does this one
-        PropRequestFieldsInfo = 37,     // the server is asked whose the columns are when the text can't tell
-        PropFieldOrigins = 39,          // so it is when this isn't 0
-        PropRequestDefaultValues = 38,  // and which default values they have
 
         // Accepted, without effect:
         PropOption41 = 41,
@@ -105,30 +97,6 @@ public:
                       uint16_t length, bool convert, bool noRounding) override;
     TValueRef GetMappedDataBuf(const TFieldDesc& field, TValueRef value) override;
 
-    // --- Origins: which table a generated statement changes, and by which fields ---
-    //
-    // Read from the statement when somebody first asks for them, behind the description of
-    // the fields. Changing the statement, KeyFields or UpdatingTable makes them anew.
-    using TFields = std::vector<TQVFieldDesc*>;
-
-    // The key columns of a table, separated by semicolons; `index` is empty.
-    std::function<std::string(const std::string& table, const std::string& index)> OnGetDBKeyList;
-
-    void FillExtFieldsInfo();  // EError when UpdatingTable is no table of the query
-    const std::vector<TQVTableInfo>& TablesInfo();
-    // The table that UpdatingTable names, or the first one; null (-1) when there is none.
-    const TQVTableInfo* GetUpdatingTableInfo();
-    int32_t UpdatingTableIndex();
-
-    // What tells the rows of the updating table apart: KeyFields, or the identity column,
-    // or the key that OnGetDBKeyList knows.
-    TFields GetKeyFieldDescs();
-    // The fields of the updating table that can be written; with `allFields` of every table,
-    // with `withReadOnly` also those that can't be written.
-    TFields GetDataFieldDescs(bool allFields = false, bool withReadOnly = false);
-    virtual TQVFieldDesc* IdentityField();
-    TQVFieldDesc* SequenceKeyField();  // the first of KeyFields, or null
-
 protected:
     void InternalPrepare() override { command_->Prepare(); }
     void InternalUnprepare() override { command_->Unprepare(); }
@@ -175,14 +143,6 @@ protected:
     // own stands for; other types stay.
     virtual uint16_t GetGenericDataType(uint16_t dataType) const { return dataType; }
 
-    // Asks the server what the text can't tell: the TableIndex of columns written without
-    // their table, the columns behind "*", which take its place, and default values.
-    // Called only when the options for that are on. Returns false when there is nobody to ask.
-    virtual bool QueryFieldsInfo(std::vector<TSQLObjectInfo>& tables, std::vector<TQVColumnInfo>& columns) {
-        (void)tables, (void)columns;
-        return false;
-    }
-
     int32_t FetchRows() const { return fetchRows_; }
     void SetFetchRows(int32_t rows);
     bool IsFetchAll() const { return fetchAll_; }
@@ -196,12 +156,7 @@ private:
     [[noreturn]] void RaiseMappingError(const TQVFieldDesc& field, TConvertStatus status,
                                         const std::string& value) const;
 
-    void ResolveUpdatingTable(const TSQLInfo& info);
-    void RequestFieldsInfo(const TSQLInfo& info);
-    void FillFieldsInfo(std::vector<TQVColumnInfo>& columns, bool serverAsked);
     void ClearChanges(uint8_t* record) const;
-    TFields ParseFieldList(std::string_view names) const;
-    TFields GetKeyFieldsFromServer();
 
     std::unique_ptr<TQVCommand> command_;
     TRef<TSharedObject> convertedObject_;  // what GetFieldData gave the address of
@@ -212,25 +167,7 @@ private:
     bool trackFieldChanges_ = false;
     int32_t changesOffset_ = 0;  // in records: a bit for each field; 0: not tracked
     std::atomic<bool> fetchCanceled_ = false;
-
-    // The options for generators of statements.
-    bool fullRefresh_ = false;
-    bool refreshAllTables_ = false;
-    bool requestFieldsInfo_ = false;
-    bool requestDefaultValues_ = false;
     bool option85_ = false;
-    int32_t fieldOrigins_ = 0;
-    std::string keyFields_;
-    std::string updatingTable_;
-
-    struct TOrigins {
-        bool Filled = false;
-        std::vector<TQVTableInfo> Tables;
-        int32_t UpdatingTable = -1;
-        bool UpdatingTableAdded = false;  // the query itself names no table
-        std::optional<TFields> KeyFields;
-    };
-    TOrigins origins_;
 };
 
 }  // namespace lumaris

@@ -152,14 +152,7 @@ private:
 
 }  // namespace
 
-TQVFieldDesc* TOCIRecordSet::IdentityField() {
-    const int32_t table = UpdatingTableIndex();
-    for (const auto& each : FieldDescs()) {
-        auto field = static_cast<TQVFieldDesc*>(each.get());
-        if (table >= 0 && field->TableIndex == table && SameText(field->ActualName, "ROWID")) return field;
-    }
-    return nullptr;
-}
+bool TOCIRecordSet::IsIdentity(const TQVFieldDesc& field) const { return SameText(field.ActualName, "ROWID"); }
 
 bool TOCIRecordSet::QueryFieldsInfo(std::vector<TSQLObjectInfo>& tables, std::vector<TQVColumnInfo>& columns) {
     const bool withDefaults = GetProp(PropRequestDefaultValues).AsBool();

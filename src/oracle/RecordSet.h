@@ -85,9 +85,6 @@ public:
     int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType, const uint8_t* value,
                                   int32_t valueLength, const TValueKind& kind, TCompareOptions options) override;
 
-    // The ROWID of the updating table, when the query has it.
-    TQVFieldDesc* IdentityField() override;
-
     // Of scrollable queries: fetch what is missing.
     void SetToBegin() override;
     void SetToEnd() override;
@@ -112,6 +109,8 @@ protected:
     bool BeforeFetch() override;
     bool UnprepareAfterFetch() override { return unprepareAfterFetch_; }
     uint16_t GetGenericDataType(uint16_t dataType) const override;
+    // The ROWID is.
+    bool IsIdentity(const TQVFieldDesc& field) const override;
     // From the data dictionary, through links and synonyms: at least one call.
     bool QueryFieldsInfo(std::vector<TSQLObjectInfo>& tables, std::vector<TQVColumnInfo>& columns) override;
 
