@@ -126,6 +126,7 @@ void TColumnList::ReadOldList(TNetSvcCtx& svc, uint32_t& position) {
     uint16_t total = connection.ReadUB2(), count = connection.ReadUB2();
     current_ = true;
     number_ = NewNumber();
+    bytes_.clear();
     std::vector<uint8_t> lengths;
     size_t first = columns_.size();
     for (uint16_t i = 0; i < count; ++i) {

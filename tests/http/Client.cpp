@@ -517,6 +517,25 @@ TEST(HttpPool, KeepsWhatCanBeUsedAgain) {
     }
 }
 
+TEST(HttpConnection, ServesAsAStream) {
+    TPeer server([](int fd) {
+        char text[5];
+        if (recv(fd, text, 5, MSG_WAITALL) == 5) TPeer::Send(fd, {text, 5});
+    });
+    THxSecureConnectionParameters parameters;
+    parameters.HostName = "127.0.0.1";
+    parameters.Port = server.Port;
+    THxSecureConnection connection;
+    connection.Connect(parameters);
+    connection.Open();
+    THxSecureConnectionStream stream(&connection);
+    EXPECT_EQ(stream.Write(AsBytes("hello")), 5u);
+    uint8_t buffer[5];
+    EXPECT_EQ(stream.Read(buffer), 5u);
+    EXPECT_EQ(AsText(buffer), "hello");
+    EXPECT_THROW(THxSecureConnectionStream(nullptr), EAssertionFailed);
+}
+
 TEST(HttpPool, LimitsWhatIsInUse) {
     TPeer server([](int fd) { TPeer::ReadAll(fd); });
     THxSecureConnectionParameters parameters;

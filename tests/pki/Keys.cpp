@@ -56,6 +56,7 @@ TEST_F(Keys, SignaturesAreUnderstoodBothWays) {
          {.Hash = haSHA2_384, .Padding = pmPSS, .SaltLength = 0},
          true},
     };
+    int checked = 0;
     for (const TKind& kind : Kinds) {
         std::string name = kind.Name;
         if (!Can(std::string(kind.Generate) + " -out " + name)) continue;
@@ -72,6 +73,7 @@ TEST_F(Keys, SignaturesAreUnderstoodBothWays) {
             std::string theirs = edwards ? "openssl pkeyutl -rawin -in message -inkey "
                                          : std::string("openssl dgst ") + way.Options + " -out signature ";
             if (!Can(edwards ? theirs + "ed -sign -out signature" : theirs + "-sign " + name + " message")) continue;
+            ++checked;
             TBytes signature = Read("signature");
             EXPECT_TRUE(publicKey->Verify(message, signature, way.How));
             EXPECT_EQ(publicKey->Verify(message, signature, Swapped(way.How)), edwards);
@@ -89,6 +91,7 @@ TEST_F(Keys, SignaturesAreUnderstoodBothWays) {
             EXPECT_TRUE(publicKey->Verify(message, pair->Sign(message, ssh), ssh));
         }
     }
+    EXPECT_GT(checked, 0) << "every case was left out";
 }
 
 // MD5 and SHA-1 in a row, as TLS 1.0 signs, and the encryption of its secrets.
@@ -113,6 +116,7 @@ TEST_F(Keys, RsaServesOldHandshakes) {
 }
 
 TEST_F(Keys, EveryFormOfFileIsRead) {
+    int checked = 0;
     std::vector<std::string> files;
     auto make = [&](const std::string& name, const std::string& command) {
         if (Can(command + " 2>/dev/null")) files.push_back(name);
@@ -142,12 +146,14 @@ TEST_F(Keys, EveryFormOfFileIsRead) {
         make("cert", "openssl req -x509 -new -subj /CN=x -key " + name + " -out cert");
         for (const std::string& file : files) {
             SCOPED_TRACE(name + " " + file);
+            ++checked;
             EXPECT_TRUE(LoadKeyFile(Path(file), "secret")->Equals(*key));
             bool encrypted = AsText(Read(file)).find("ENCRYPTED") != std::string_view::npos;
             EXPECT_EQ(CodeOf([&] { LoadKeyFile(Path(file)); }), encrypted ? hePasswordNotSpecified : heSuccess);
             EXPECT_EQ(CodeOf([&] { LoadKeyFile(Path(file), "Secret"); }), encrypted ? heBrokenKey : heSuccess);
         }
     }
+    EXPECT_GT(checked, 0) << "every case was left out";
     // A private key among certificates, with text in between and lines of another system.
     Run("{ echo 'subject: x'; cat cert; echo; cat p256; } | sed 's/$/\\r/' >mixed");
     EXPECT_TRUE(LoadKeyFile(Path("mixed"))->GetIsPrivate());

@@ -27,6 +27,7 @@ protected:
 };
 
 TEST_F(Wallets, AreReadWhateverProtectsThem) {
+    int checked = 0;
     for (const char* options :
          {"-passout pass:secret", "-passout pass:secret -legacy", "-passout pass:secret -nomac",
           "-passout pass:secret -keypbe NONE -certpbe NONE", "-passout pass:secret -macalg sha512 -iter 1",
@@ -35,6 +36,7 @@ TEST_F(Wallets, AreReadWhateverProtectsThem) {
           "cret"}) {
         SCOPED_TRACE(options);
         if (!Export("w", options)) continue;
+        ++checked;
         std::string password = std::string(options).substr(std::string(options).find("pass:") + 5);
         password.resize(std::min(password.size(), password.find(' ')));
         TWallet wallet = ReadPkcs12(Read("w"), password);
@@ -44,6 +46,7 @@ TEST_F(Wallets, AreReadWhateverProtectsThem) {
         EXPECT_EQ(CodeOf([&] { ReadPkcs12(Read("w"), "wrong"); }), hePKCS12DataBroken);
         EXPECT_EQ(CodeOf([&] { ReadPkcs12(Read("w"), ""); }), password.empty() ? heSuccess : hePasswordNotSpecified);
     }
+    EXPECT_GT(checked, 0) << "every case was left out";
     Run("openssl pkcs12 -export -nokeys -in all.pem -passout pass: -out trust");
     EXPECT_EQ(Describe(ReadPkcs12(Read("trust"), "")), "| inter root other");
     if (!Has("keytool")) return;

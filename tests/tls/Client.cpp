@@ -70,6 +70,7 @@ TEST(Client, SpeaksWithEveryKindOfServer) {
         {"ec", "-tls1_1 -cipher ALL:@SECLEVEL=0", spTls11, caECDHE_ECDSA_AES_256_CBC_SHA},
         {"rsa", "-tls1 -cipher DHE-RSA-AES128-SHA:@SECLEVEL=0", spTls1, caDHE_RSA_AES_128_CBC_SHA},
     };
+    int served = 0;
     for (const TCase& kind : cases) {
         SCOPED_TRACE(std::string(kind.Certificate) + " " + kind.Arguments);
         char code[16];
@@ -83,8 +84,10 @@ TEST(Client, SpeaksWithEveryKindOfServer) {
             EXPECT_EQ(stream->State().Protocol, kind.Protocol);
             EXPECT_EQ(stream->State().Suite->Algorithm, kind.Suite);
             Exchange(*stream, server, 100000);
+            ++served;
         } catch (const std::exception& error) { ADD_FAILURE() << error.what(); }
     }
+    EXPECT_GT(served, 0) << "every case was left out";
 }
 
 // Another implementation, stricter in places.

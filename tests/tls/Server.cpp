@@ -80,8 +80,10 @@ TEST(Server, ServesOpenssl) {
         {"rsa", "-tls1_2 -cipher AES128-SHA", "AES128-SHA"},
         {"rsa", "-tls1_1 -cipher ALL:@SECLEVEL=0", "ECDHE-RSA-AES256-SHA"},
     };
+    int served = 0;
     for (auto& client : cases) {
         if (!Offers(client.Arguments, client.Expected)) continue;
+        ++served;
         for (bool withCertificate : {false, true}) {
             SCOPED_TRACE(std::string(client.Certificate) + " " + client.Arguments);
             THxSecurityOptions options;
@@ -106,6 +108,7 @@ TEST(Server, ServesOpenssl) {
             EXPECT_NE(output.find("\nhello\n"), output.npos) << output << server.Error;
         }
     }
+    EXPECT_GT(served, 0) << "every case was left out";
 }
 
 TEST(Server, SpeaksSsl3WhenAsked) {

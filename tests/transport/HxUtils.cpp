@@ -146,6 +146,7 @@ TEST(DhGroups, EqualTheOnesOfOpenssl) {
         groups.emplace_back("modp_" + std::to_string(bits), ModpPrime(bits));
         if (bits > 1536) groups.emplace_back("ffdhe" + std::to_string(bits), FfdhePrime(bits));
     }
+    int compared = 0;
     for (const auto& [name, prime] : groups) {
         std::string command = "openssl genpkey -genparam -algorithm DH -pkeyopt group:" + name +
                               " 2>/dev/null | openssl asn1parse 2>/dev/null";
@@ -158,7 +159,9 @@ TEST(DhGroups, EqualTheOnesOfOpenssl) {
             continue;
         }
         EXPECT_NE(output.find(":" + prime + "\n"), output.npos) << name;
+        ++compared;
     }
     EXPECT_EQ(ModpPrime(1024).size(), 256u);
     EXPECT_THROW(ModpPrime(512), EHxError);
+    if (compared == 0) GTEST_SKIP() << "openssl knows none of the groups, or isn't here";
 }
