@@ -30,7 +30,7 @@ public:
     std::string Name;                // unique among the top-level fields
     std::string ActualName;          // as the data source has it; "PARENT.ATTRIBUTE" for attributes
     uint16_t DataType = fdtUnknown;  // changed through SetDataType
-    uint16_t SubDataType = 0;        // the record set's own refinement
+    uint16_t SubDataType = 0;        // the record set's own refinement; text with fdtVarBytes is hexadecimal
     uint16_t Length = 0;             // characters or bytes; digits of a number
     uint16_t Scale = 0;
     int32_t FieldNo = 0;         // from 1, the place in the field list

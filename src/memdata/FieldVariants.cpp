@@ -56,6 +56,14 @@ std::u16string ToWideText(const TVariant& value) {
     return text ? *text : Utf8ToUtf16(value.AsText());
 }
 
+// Texts are cut to their field, bytes never are.
+std::string TextFor(const TValueKind& kind, const TVariant& value, size_t limit) {
+    if (kind.SubDataType != fdtVarBytes) return value.AsText();
+    std::string digits = HexDigitsOf(value);
+    if (digits.size() > limit) throw EConvertError("Invalid data size (MemData)");
+    return digits;
+}
+
 const TBytes& ToBytes(const TVariant& value, size_t limit) {
     const auto* bytes = value.Get<TBytes>();
     if (!bytes) throw EAssertionFailed("Invalid VType (MemData)");
@@ -201,7 +209,7 @@ void TRecordFormat::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const T
         case fdtString:
         case fdtExtString:
         case fdtGuid: {
-            const std::string whole = value.AsText();
+            const std::string whole = TextFor(kind, value, limit);
             const std::string_view text = CutUtf8(whole, limit);
             if (kind.DataType == fdtExtString) {
                 stringHeap_->SetSlot(slot, stringHeap_->AllocStr(text));
@@ -214,7 +222,8 @@ void TRecordFormat::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const T
         }
         case fdtWideString:
         case fdtExtWideString: {
-            std::u16string text = ToWideText(value);
+            std::u16string text =
+                kind.SubDataType == fdtVarBytes ? Utf8ToUtf16(TextFor(kind, value, limit)) : ToWideText(value);
             text.resize(std::min<size_t>(text.size(), limit));
             if (kind.DataType == fdtExtWideString) stringHeap_->SetSlot(slot, stringHeap_->AllocWideStr(text));
             else std::memcpy(slot, text.c_str(), text.size() * 2 + 2);

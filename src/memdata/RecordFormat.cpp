@@ -55,6 +55,7 @@ void TRecordFormat::InitObjectFields(const TObjectType& type, TFieldDesc* parent
             field.Name = isArray ? "[" + std::to_string(i) + "]" : attribute->Name;
             field.ActualName = !parent ? field.Name : parent->ActualName + (isArray ? "" : ".") + field.Name;
             field.SetDataType(attribute->DataType);
+            field.SetSubDataType(attribute->SubDataType);
             field.Size = attribute->Size;
             field.Fixed = attribute->Fixed;
             field.Length = attribute->Length;

@@ -112,6 +112,14 @@ TBytes HexTextToBytes(std::string_view text) {
     return bytes;
 }
 
+std::string HexDigitsOf(const TVariant& value) {
+    if (const auto* bytes = value.Get<TBytes>()) return ToHex(bytes->data(), bytes->size());
+    std::string digits = value.AsText();
+    if (digits.find_first_not_of("0123456789ABCDEFabcdef") != digits.npos)
+        throw EConvertError("ORA-01465: invalid hex number");
+    return digits;
+}
+
 uint16_t SingleToHalf(float value) {
     const uint32_t bits = std::bit_cast<uint32_t>(value);
     const uint32_t sign = bits >> 16 & 0x8000, mantissa = bits & 0x7FFFFF;

@@ -53,6 +53,10 @@ std::u16string RemoveCRFromCRLFWideBE(std::u16string_view text);
 // as 0.
 TBytes HexTextToBytes(std::string_view text);
 
+// The digits of binary values that a column shows as hexadecimal text. Bytes are taken as they
+// are; text is such digits already, and any other raises EConvertError.
+std::string HexDigitsOf(const TVariant& value);
+
 // IEEE 754 binary16. Rounds to nearest, halves away from zero; -0.0 becomes 0.
 uint16_t SingleToHalf(float value);
 float HalfToSingle(uint16_t half);

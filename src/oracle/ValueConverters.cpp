@@ -173,8 +173,7 @@ std::string SourceText(const TConvertInfo& info) {
 
 template <int Type, class TChar>
 TConvertStatus IntervalFromTextType(TConvertInfo& info) {
-    TOCIInterval interval(Type);
-    interval.FromText(SourceText<TChar, TPlace::Record>(info));
+    const TOCIInterval interval = TOCIInterval::OfText(Type, SourceText<TChar, TPlace::Record>(info));
     std::memcpy(info.Dest, interval.Bytes().data(), interval.Bytes().size());
     return csSuccess;
 }

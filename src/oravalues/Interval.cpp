@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <span>
+#include <utility>
 
 #include "base/Text.h"
 
@@ -146,6 +147,15 @@ void TOCIInterval::FromText(std::string_view text) {
         values[i++] = int32_t(negative ? -value : value);
     }
     SetFields(values);
+}
+
+TOCIInterval TOCIInterval::OfText(int descriptorType, std::string_view text) {
+    TOCIInterval interval(descriptorType);
+    const uint8_t usual = std::exchange(interval.LeadingPrecision, uint8_t(9));
+    interval.FromText(text);
+    const int32_t leading = std::abs(interval.GetFields()[0]);
+    for (interval.LeadingPrecision = usual; leading > Limit(interval.LeadingPrecision);) ++interval.LeadingPrecision;
+    return interval;
 }
 
 std::string TOCIInterval::ToText(int leadingPrecision, int fractionalPrecision) const {

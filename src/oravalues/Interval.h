@@ -58,7 +58,11 @@ public:
 
     uint16_t Check() const;  // 0 for a valid interval
 
+    // The value of a text, with as many leading digits as it takes. Whether a column or variable has
+    // room for them is the server's to say.
+    static TOCIInterval OfText(int descriptorType, std::string_view text);
     // An optional sign and every field: "-1-6", "3 04:05:06.5". On failure the value stays.
+    // ORA-01873 for more leading digits than LeadingPrecision.
     void FromText(std::string_view text);
     // "+01-06", "+03 04:05:06.500000"; "" when empty. Precisions count from 1 to 9.
     std::string ToText(int leadingPrecision, int fractionalPrecision) const;

@@ -82,6 +82,17 @@ TEST(Fields, VariantsInAndOut) {
     EXPECT_EQ(guid.data.Value(0).AsText(), "{00000000-0000-0000-0000-000000000000}");
 }
 
+TEST(Fields, BytesShownInHexadecimalAreStoredAsTheyAre) {
+    for (uint16_t type : {fdtString, fdtExtString, fdtWideString, fdtExtWideString}) {
+        TOneField field(type, 6);
+        field.data.Field(0).SetSubDataType(fdtVarBytes);
+        EXPECT_EQ(field.Put(TBytes{0x41, 0x42, 0xFF}), "4142FF");
+        EXPECT_EQ(field.Put("4a4b"), "4a4b");
+        EXPECT_EQ(field.Put("hello"), Refused);
+        EXPECT_EQ(field.Put(TBytes(4)), Refused);  // never cut
+    }
+}
+
 TEST(Fields, AFailedStoreKeepsTheOldValue) {
     TOneField field(fdtExtVarBytes, 4);
     EXPECT_EQ(field.Put(TBytes{65}), "A");

@@ -55,6 +55,21 @@ TEST(Interval, AFailedParseLeavesTheValue) {
     }
 }
 
+TEST(Interval, ATextBringsItsOwnPrecision) {
+    const struct {
+        const char *Text, *Again;
+    } cases[] = {{"1 02:03:04.5", "+01 02:03:04.500000"},
+                 {"99 00:00:00.0", "+99 00:00:00.000000"},
+                 {"-365 01:00:00.0", "-365 01:00:00.000000"},
+                 {"999999999 00:00:00.0", "+999999999 00:00:00.000000"}};
+    for (auto& item : cases) {
+        const TOCIInterval value = TOCIInterval::OfText(itDayToSecond, item.Text);
+        EXPECT_EQ(value.Check(), 0) << item.Text;
+        EXPECT_EQ(value.ToText(value.LeadingPrecision, 6), item.Again);
+    }
+    EXPECT_THROW(TOCIInterval::OfText(itYearToMonth, "1000000000-0"), EConvertError);
+}
+
 TEST(Interval, ChecksRangesAndSigns) {
     const struct {
         int32_t Days, Hours, Minutes, Seconds, Nanoseconds;

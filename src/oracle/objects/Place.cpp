@@ -4,6 +4,7 @@
 
 #include "base/Text.h"
 #include "base/Variant.h"
+#include "memdata/ValueHelpers.h"
 #include "oravalues/Number.h"
 
 namespace lumaris {
@@ -264,13 +265,10 @@ void TOraPlace::AssignString(TByteView bytes) const {
 void TOraPlace::SetBytes(TByteView value) const { AssignString(value); }
 
 void TOraPlace::SetText(std::string_view value) const {
-    if (Type() == fdtIntervalYM || Type() == fdtIntervalDS) {
-        TOCIInterval interval(Type() == fdtIntervalYM ? itYearToMonth : itDayToSecond);
-        interval.FromText(value);
-        return SetInterval(interval);
-    }
+    if (Type() == fdtIntervalYM || Type() == fdtIntervalDS)
+        return SetInterval(TOCIInterval::OfText(Type() == fdtIntervalYM ? itYearToMonth : itDayToSecond, value));
     Need(IsText(), "OCIString", "String");
-    if (IsRaw()) { return AssignString(HexToBytes(value)); }
+    if (IsRaw()) return AssignString(HexToBytes(HexDigitsOf(value)));
     TOCIText text(value, SvcCtx->Environment->Unicode);
     AssignString({static_cast<const uint8_t*>(text.Data()), text.Size()});
 }
