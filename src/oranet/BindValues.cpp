@@ -31,6 +31,11 @@ uint32_t DefineLength(const TNetAgreement& agreed, const TNetParam& param) {
     return param.CharsetForm == 2 ? 2 * size : size;
 }
 
+// Characters of four bytes take six in the character set UTF8.
+uint64_t GrownSize(const TNetAgreement& agreed, uint64_t size) {
+    return agreed.ClientCharsetId == CharsetUTF8 ? size + size / 2 : size;
+}
+
 uint32_t BindLength(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
     bool wide = param.CharsetId == Utf16Charset;
     uint64_t size = uint64_t(std::max(param.Buffers.ValueSize, 0));
@@ -38,6 +43,7 @@ uint32_t BindLength(const TNetAgreement& agreed, const TNetParam& param, bool pl
     if (IsTerminated(param.Buffers.DataType) && size > (wide ? 2u : 1u)) size -= wide ? 2 : 1;
 
     int charset = param.CharsetId ? param.CharsetId : agreed.ClientCharsetId;
+    if (!wide && param.CharsetForm != 2) size = GrownSize(agreed, size);
     uint64_t least = uint64_t(GetMinCharLength(charset));
     if (param.CharsetForm == 2) {
         size = size * uint64_t(GetMaxCharLength(agreed.ServerNationalCharsetId)) / least;
@@ -57,16 +63,19 @@ uint32_t LongLength(const TNetAgreement& agreed, const TNetParam& param, bool pl
         factor = 3;
     } else if (plSql) {
         factor = uint32_t(std::min(3, GetMaxCharLength(agreed.ServerCharsetId)));
+    } else {
+        return uint32_t(std::min<uint64_t>(GrownSize(agreed, size), Unlimited));
     }
     return factor > 1 && size >= 536870912 ? Unlimited : size * factor;
 }
 
-// A bind that is longer than the server takes in place; it stands behind the others.
+// A bind that is longer than the server takes in place; it stands behind the others. Servers up
+// to 12.1 think of what a text could become in their own character set, later ones go by the
+// announced length alone.
 bool ExceedsInlineLimit(const TNetAgreement& agreed, const TNetParam& bind, uint32_t limit) {
     if (bind.CharSize) return limit < bind.CharSize;
     if (limit < bind.DataSize) return true;
-    if ((agreed.TTCLevel >= 15 && limit <= 4000) || bind.CharsetForm == 2 ||
-        agreed.ClientCharsetId == agreed.ServerCharsetId)
+    if (agreed.TTCLevel >= 15 || bind.CharsetForm == 2 || agreed.ClientCharsetId == agreed.ServerCharsetId)
         return false;
     return uint64_t(bind.DataSize) * uint64_t(std::min(3, GetMaxCharLength(agreed.ServerCharsetId))) > limit;
 }
@@ -80,10 +89,7 @@ bool IsDeferred(const TNetAgreement& agreed, const TNetParam& bind, bool plSql) 
         case TypeLongRaw: return inlineLong < bind.DataSize;
         default: break;
     }
-    if (!IsText(bind.Buffers.DataType)) return false;
-    uint32_t limit = uint32_t(agreed.MaxVarcharSize);
-    bool converted = IsUTF8CharsetId(agreed.ClientCharsetId) && bind.CharsetId && !IsUTF8CharsetId(bind.CharsetId);
-    return converted && agreed.TTCLevel >= 15 ? limit < bind.DataSize : ExceedsInlineLimit(agreed, bind, limit);
+    return IsText(bind.Buffers.DataType) && ExceedsInlineLimit(agreed, bind, uint32_t(agreed.MaxVarcharSize));
 }
 
 // ---------------------------------------------------------------- values
@@ -111,6 +117,7 @@ TByteView TextBytes(const TWriter& w, const uint8_t* cell, const uint8_t* length
 void WriteText(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t* length) {
     TByteView text = TextBytes(w, cell, length);
     if (w.Wire == w.Caller || text.empty()) return connection.WriteCLR(text);
+    if (w.IsNearlyUtf8 && !TSurrogatesEncoding::HasLongCharacters(text)) return connection.WriteCLR(text);
     connection.WriteCLR(TEncoding::Convert(*w.Caller, *w.Wire, text));
 }
 
@@ -383,6 +390,7 @@ TBindWriter ChooseBindWriter(TNetSvcCtx& svc, TNetParam& bind, bool plSql) {
     writer.Svc = &svc;
     writer.Wire = bind.CharsetForm == 2 ? &GetNCharEncoding(svc) : &GetCharEncoding(svc);
     writer.Caller = &GetEncodingByCharsetId(svc, bind.CharsetId);
+    writer.IsNearlyUtf8 = writer.Wire == &TSurrogatesEncoding::Instance() && writer.Caller == &TEncoding::UTF8();
     writer.Unit = writer.Caller == &TEncoding::Unicode() ? 2 : 1;
     if (bind.Buffers.DataType == TypeLongRaw) writer.Wire = writer.Caller;
     writer.Deferred = IsDeferred(svc.Agreed(), bind, plSql);

@@ -28,8 +28,9 @@ struct TBindWriter {
     TNetSvcCtx* Svc = nullptr;
     const TEncoding* Wire = nullptr;  // of text
     const TEncoding* Caller = nullptr;
-    uint8_t Unit = 1;       // bytes of a character of the caller's text: 2 for UTF-16
-    bool Deferred = false;  // so long that it follows all other values of its row
+    bool IsNearlyUtf8 = false;  // from UTF-8 to the character set UTF8
+    uint8_t Unit = 1;           // bytes of a character of the caller's text: 2 for UTF-16
+    bool Deferred = false;      // so long that it follows all other values of its row
     mutable uint32_t Row = 0;
 
     // Writes the element at an array position, NULL included.

@@ -1,6 +1,7 @@
 #include "oranet/Charsets.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 #include "base/Text.h"
@@ -32,6 +33,9 @@ constexpr TCharsetCodePage CodePages[] = {
     {852, 936},   {854, 54936}, {865, 950},   {867, 950},   {868, 950},   {871, 65001}, {873, 65001}, {1000, 1200},
     {2000, 1201},
 };
+
+// The first byte of a surrogate as UTF8 has it, and of a character of four bytes.
+constexpr uint8_t FirstOfSurrogate = 0xED, FirstOfFour = 0xF0;
 
 }  // namespace
 
@@ -79,29 +83,45 @@ const TEncoding& TSurrogatesEncoding::Instance() {
     return encoding;
 }
 
+bool TSurrogatesEncoding::MayHavePairs(TByteView text) {
+    return !text.empty() && std::memchr(text.data(), FirstOfSurrogate, text.size());
+}
+bool TSurrogatesEncoding::HasLongCharacters(TByteView utf8) {
+    uint8_t highest = 0;
+    for (uint8_t byte : utf8) highest = std::max(highest, byte);
+    return highest >= FirstOfFour;
+}
+
 void TSurrogatesEncoding::Decode(TByteView bytes, std::string& text) const {
-    for (size_t at = 0; at < bytes.size();) {
-        const uint8_t* p = &bytes[at];
+    while (!bytes.empty()) {
         // The first of a pair is ED A0 80 to ED AF BF, the second ED B0 80 to ED BF BF.
-        if (bytes.size() - at >= 6 && p[0] == 0xED && p[1] >> 4 == 0xA && p[3] == 0xED && p[4] >> 4 == 0xB) {
+        const uint8_t* p = bytes.data();
+        size_t count;
+        if (bytes.size() >= 6 && p[0] == FirstOfSurrogate && p[1] >> 4 == 0xA && p[3] == FirstOfSurrogate &&
+            p[4] >> 4 == 0xB) {
             auto unit = [](const uint8_t* p) { return char16_t(0xD000 | (p[1] & 0x3F) << 6 | (p[2] & 0x3F)); };
             text += Utf16ToUtf8(std::u16string{unit(p), unit(p + 3)});
-            at += 6;
+            count = 6;
         } else {
-            text += char(bytes[at++]);
+            auto next = static_cast<const uint8_t*>(std::memchr(p + 1, FirstOfSurrogate, bytes.size() - 1));
+            count = next ? size_t(next - p) : bytes.size();
+            text += AsText(bytes.first(count));
         }
+        bytes = bytes.subspan(count);
     }
 }
 
 void TSurrogatesEncoding::Encode(std::string_view text, TBytes& bytes) const {
-    for (size_t at = 0; at < text.size();) {
-        if (uint8_t(text[at]) < 0xF0) {
-            bytes.push_back(uint8_t(text[at++]));
-            continue;
-        }
-        for (char16_t unit : Utf8ToUtf16(text.substr(at, 4)))
-            bytes.insert(bytes.end(), {0xED, uint8_t(0x80 | (unit >> 6 & 0x3F)), uint8_t(0x80 | (unit & 0x3F))});
-        at += 4;
+    while (!text.empty()) {
+        size_t count = 0;
+        while (count < text.size() && uint8_t(text[count]) < FirstOfFour) count++;
+        bytes.insert(bytes.end(), text.begin(), text.begin() + count);
+        text.remove_prefix(count);
+        if (text.empty()) break;
+        for (char16_t unit : Utf8ToUtf16(text.substr(0, 4)))
+            bytes.insert(bytes.end(),
+                         {FirstOfSurrogate, uint8_t(0x80 | (unit >> 6 & 0x3F)), uint8_t(0x80 | (unit & 0x3F))});
+        text.remove_prefix(std::min<size_t>(text.size(), 4));
     }
 }
 
@@ -118,8 +138,9 @@ const TEncoding& GetCharEncoding(const TNetSvcCtx& svc) {
 
 const TEncoding& GetNCharEncoding(const TNetSvcCtx& svc) {
     if (svc.Agreed().TTCLevel >= 13) return TEncoding::BigEndianUnicode();
-    return GetEncodingByCharsetId(
-        svc, svc.Agreed().TTCLevel < 8 ? svc.Agreed().ClientCharsetId : svc.Agreed().ServerNationalCharsetId);
+    if (svc.Agreed().TTCLevel < 8) return GetCharEncoding(svc);
+    const int charset = svc.Agreed().ServerNationalCharsetId;
+    return charset == CharsetUTF8 ? TSurrogatesEncoding::Instance() : GetEncodingByCharsetId(svc, charset);
 }
 
 }  // namespace lumaris

@@ -38,6 +38,9 @@ private:
 class TSurrogatesEncoding final : public TEncoding {
 public:
     static const TEncoding& Instance();
+    // Whether a text may differ from UTF-8, or a UTF-8 text from this; most don't.
+    static bool MayHavePairs(TByteView text);
+    static bool HasLongCharacters(TByteView utf8);
 
     void Decode(TByteView bytes, std::string& text) const override;
     void Encode(std::string_view text, TBytes& bytes) const override;
@@ -50,7 +53,7 @@ private:
 // The encodings of a session. What isn't national travels in the client's own character
 // set, which passes through unchanged, as UTF-8 does.
 const TEncoding& GetEncodingByCharsetId(const TNetSvcCtx& svc, int charsetId);
-// ... except where that is UTF8: old servers take nothing else from a client in UTF-8.
+// ... except where that is UTF8, whose form of UTF-8 is its own.
 const TEncoding& GetCharEncoding(const TNetSvcCtx& svc);
 const TEncoding& GetNCharEncoding(const TNetSvcCtx& svc);
 

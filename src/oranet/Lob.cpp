@@ -121,8 +121,16 @@ const TEncoding& ClientEncoding(const TNetSvcCtx& svc, uint16_t charset) {
     return svc.Env()->UTF16Mode ? TEncoding::Unicode() : GetEncodingByCharsetId(svc, charset);
 }
 
-// Whether big-endian UTF-16 breaks off between the halves of a character.
-bool EndsInsidePair(TByteView text) { return text.size() >= 2 && (text[text.size() - 2] & 0xFC) == 0xD8; }
+// The bytes of half a character at the end, where a text breaks off between surrogates; or 0.
+size_t HalfCharacter(const TEncoding& encoding, TByteView text) {
+    const size_t size = text.size();
+    const uint8_t* end = text.data() + size;
+    if (&encoding == &TEncoding::BigEndianUnicode()) return size >= 2 && (end[-2] & 0xFC) == 0xD8 ? 2 : 0;
+    if (size < 3) return 0;
+    if (&encoding == &TSurrogatesEncoding::Instance()) return end[-3] == 0xED && end[-2] >> 4 == 0xA ? 3 : 0;
+    if (&encoding == &TOracleIntArrayEncoding::Instance()) return end[-3] == 2 && (end[-2] & 0xFC) == 0xD8 ? 3 : 0;
+    return 0;
+}
 
 // The length of a text in UTF-8 as the server counts it.
 size_t Utf16Length(std::string_view text) {
@@ -167,8 +175,8 @@ const TEncoding& TNetLobLocator::GetDataEncoding(const TNetSvcCtx& svc, bool rea
         return svc.Agreed().TTCLevel >= 9 ? TEncoding::BigEndianUnicode() : TOracleIntArrayEncoding::Instance();
     }
     bool release81 = version / 100 == 81;
-    if (form == 2) return release81 && !reading ? TEncoding::UTF8() : GetNCharEncoding(svc);
-    if (!release81 || !reading) return TEncoding::UTF8();
+    if (form == 2) return release81 && !reading ? GetCharEncoding(svc) : GetNCharEncoding(svc);
+    if (!release81 || !reading) return GetCharEncoding(svc);
     charsetId = svc.Agreed().ServerCharsetId;
     return GetEncodingByCharsetId(svc, svc.Agreed().ServerCharsetId);
 }
@@ -243,7 +251,7 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
     size_t arrived = !IsText() ? first.size() : isWide ? first.size() / 2 : Utf16Length(AsText(first));
     if (wantsAll && arrived >= Prefetch->Length) {
         if (IsText())
-            first = TEncoding::Convert(isWide ? TEncoding::BigEndianUnicode() : TEncoding::UTF8(), *caller, first);
+            first = TEncoding::Convert(isWide ? TEncoding::BigEndianUnicode() : GetCharEncoding(svc), *caller, first);
         if (first.size() <= size) {
             if (!first.empty()) std::memcpy(buffer, first.data(), first.size());
             amount = uint32_t(first.size()) / least;
@@ -264,14 +272,14 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
                           .BufferSize = size};
     int32_t status = call.Run(svc, error);
     if (status != Success) return status;
-    if (convert && data == &TEncoding::BigEndianUnicode() && EndsInsidePair(call.Received)) {
+    if (size_t half = convert ? HalfCharacter(*data, call.Received) : 0) {
         // A character that the end of the piece splits comes whole with the next one, or alone.
-        if (call.Received.size() == 2) {
+        if (call.Received.size() == half) {
             call.Amount = 2;
             call.Received.clear();
             if (int32_t again = call.Run(svc, error)) return again;
         } else {
-            call.Received.resize(call.Received.size() - 2);
+            call.Received.resize(call.Received.size() - half);
             --call.Amount;
         }
     }

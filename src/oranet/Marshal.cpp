@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "oranet/Charsets.h"
+
 namespace lumaris {
 
 namespace {
@@ -176,6 +178,9 @@ std::string TTtcStream::ReadCLRString() {
             ReadBuf(text.data() + start, count);
         },
         LongestText);
+    // Databases of the character set UTF8 write some characters as surrogates.
+    if (TSurrogatesEncoding::MayHavePairs(AsBytes(text)))
+        text = TSurrogatesEncoding::Instance().GetString(AsBytes(text));
     return text;
 }
 

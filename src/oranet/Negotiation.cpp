@@ -124,9 +124,12 @@ void TNetAgreement::ReadProtocolReply(TTNSConnection& in) {
 }
 
 void TNetAgreement::ChooseCharsetAndLimits() {
-    // Never UTF8 (871) where the server knows a better one: it converts then.
-    if (ClientCharsetId == 0 || IsUTF8CharsetId(ClientCharsetId))
-        ClientCharsetId = ServerCharsetId == 873 ? 873 : Utf8CharsetForVersion(ServerVersion);
+    // The database's own form of UTF-8, if it has one. Where the two differ, servers expect texts
+    // that could grow behind the other values of their row, and not all agree on which can.
+    if (ClientCharsetId == 0 || IsUTF8CharsetId(ClientCharsetId)) {
+        const bool known = ServerCharsetId == 873 || ServerCharsetId == CharsetUTF8;
+        ClientCharsetId = known ? ServerCharsetId : Utf8CharsetForVersion(ServerVersion);
+    }
     MaxIdentifierLength = TTCLevel >= 15 ? 128 : 30;
     MaxVarcharSize = TTCLevel >= 5 ? 4000 : 2000;
     MaxStringSize = TTCLevel >= 15 ? 32767 : MaxVarcharSize;

@@ -63,12 +63,22 @@ uint32_t ConvertAnyText(const TDecoder& d, TByteView value, uint8_t* cell, int16
     return EndText(d, cell, count);
 }
 
+// Texts of the character set UTF8 are UTF-8 but for the few that have surrogates.
+template <TFunction Utf8Function>
+uint32_t ConvertPairs(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    return (TSurrogatesEncoding::MayHavePairs(value) ? ConvertAnyText : Utf8Function)(d, value, cell, indicator);
+}
+
 TFunction ChooseTextConversion(const TDecoder& d) {
     const TEncoding *utf8 = &TEncoding::UTF8(), *wide = &TEncoding::Unicode(),
                     *swapped = &TEncoding::BigEndianUnicode();
     if (d.Wire == utf8 && d.Caller == wide) return WidenText;
     if (d.Wire == swapped && d.Caller == wide) return SwapText;
     if (d.Wire == swapped && d.Caller == utf8) return NarrowText;
+    if (d.Wire == &TSurrogatesEncoding::Instance()) {
+        if (d.Caller == wide) return ConvertPairs<WidenText>;
+        if (d.Caller == utf8) return ConvertPairs<CopyTerminatedText>;
+    }
     if (d.Wire != d.Caller || d.Unit > 1) return ConvertAnyText;
     return IsTerminated(d.Param->Buffers.DataType) ? CopyTerminatedText : CopyText;
 }

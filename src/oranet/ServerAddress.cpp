@@ -98,7 +98,7 @@ private:
         if (code == scOpenBracket) {
             for (; code == scOpenBracket; code = Next()) ReadItem(depth + 1);
             if (code != scCloseBracket) RaiseUnresolved();
-        } else if (code == lcIdent || code == lcNumber || code == lcString) {
+        } else if (code != scCloseBracket && code != lcEnd) {
             std::string value(lexem_);
             parser_.OmitBlank = false;
             while ((code = Next()) != scCloseBracket) {
@@ -125,6 +125,7 @@ private:
                              : name == "HOST"               ? &address->Host
                              : name == "PORT"               ? &address->Port
                                                             : nullptr;
+        if (name == "HOST" && value.starts_with('[') && value.ends_with(']')) value = value.substr(1, value.size() - 2);
         if (field && !value.empty()) *field = std::move(value);
     }
 

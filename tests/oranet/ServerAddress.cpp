@@ -34,6 +34,9 @@ TEST(ServerAddress, ReadsEveryForm) {
          "(description = (address = (protocol = tcps)(host = b-2.x.org)(port = 99))(connect_data=(service_name=c))"
          "(SECURITY=(SSL_SERVER_CERT_DN=\"CN=db,O=x\"))))",
          "TCP 10.0.0.1 1521 a|||; tcps b-2.x.org 99 |c||CN=db,O=x; "},
+        {"(DESCRIPTION=(ADDRESS=(HOST=::1))(ADDRESS=(HOST=fe80::1%eth0))(ADDRESS=(HOST=[::1]))"
+         "(CONNECT_DATA=(SID=a)(CID=(PROGRAM=/bin/x))))",
+         "TCP ::1 1521 a|||; TCP fe80::1%eth0 1521 a|||; TCP ::1 1521 a|||; "},
     };
     for (const auto& c : cases) EXPECT_EQ(Shown(ParseServerAddress(c.Text)), c.Expected) << c.Text;
 }
@@ -41,7 +44,7 @@ TEST(ServerAddress, ReadsEveryForm) {
 TEST(ServerAddress, RefusesWhatItCannotResolve) {
     for (const char* text :
          {"(", "(DESCRIPTION=(ADDRESS=(HOST=a)))x", "(ADDRESS=(HOST=a))", "(DESCRIPTION=(ADDRESS=(HOST=a))",
-          "(DESCRIPTION)", "host)(SID=x):1521", "(DESCRIPTION=(A=x"})
+          "(DESCRIPTION)", "(DESCRIPTION=(ADDRESS=(HOST=)))", "host)(SID=x):1521", "(DESCRIPTION=(A=x"})
         try {
             ParseServerAddress(text);
             ADD_FAILURE() << text;

@@ -63,7 +63,7 @@ TEST(Values, InfiniteNumbersFitNoInteger) {
 }
 
 // Databases of the character set UTF8 keep a character beyond U+FFFF as two surrogates of
-// three bytes each. Servers since release 10 convert, older ones don't.
+// three bytes each, and clients do the same with them.
 TEST(Values, CharactersBeyondU_FFFFSurviveTheCharacterSetUTF8) {
     const std::string text = "x\xF0\x9F\x98\x80y", pairs = "x\xED\xA0\xBD\xED\xB8\x80y";
     const std::string wide("x\0\x3D\xD8\0\xDEy\0", 8);
@@ -71,8 +71,10 @@ TEST(Values, CharactersBeyondU_FFFFSurviveTheCharacterSetUTF8) {
         uint8_t Level;
         uint16_t Version, Charset, Announced;
         const std::string& Wire;
-    } cases[] = {
-        {8, 9020, 871, 871, pairs}, {8, 9020, 873, 873, text}, {9, 10100, 871, 873, text}, {18, 19000, 871, 873, text}};
+    } cases[] = {{8, 9020, 871, 871, pairs},
+                 {8, 9020, 873, 873, text},
+                 {9, 10100, 871, 871, pairs},
+                 {18, 19000, 871, 871, pairs}};
     for (const auto& c : cases) {
         SCOPED_TRACE(Format("version %d, character set %d", c.Version, c.Charset));
         auto session = [&] { return std::make_unique<TSession>(c.Level, c.Version, c.Charset); };
@@ -94,8 +96,9 @@ TEST(Values, LongTextsFollowTheirRow) {
         bool Deferred;
     } cases[] = {
         {18, utf16, 20000, false}, {18, utf16, 32767, false}, {18, utf16, 32768, true},
-        {18, 0, 10922, false},     {18, 0, 10923, true},  // it could grow to three times its size
-        {12, utf16, 1333, false},  {12, utf16, 1334, true},
+        {18, 0, 20000, false},     {18, 0, 32767, false},     {18, 0, 32768, true},
+        {12, utf16, 1333, false},  {12, utf16, 1334, true},  // it could grow to three times its size
+        {12, 0, 1333, false},      {12, 0, 1334, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(Format("level %d, character set %d, %d bytes", c.Level, c.Charset, int(c.Size)));

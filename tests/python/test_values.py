@@ -9,7 +9,7 @@ import types
 import unittest
 
 import oracle
-from support import DatabaseTest
+from support import DatabaseTest, launch, parameters
 
 
 class ValuesTest(DatabaseTest):
@@ -166,6 +166,34 @@ class SurrogatesDatabaseTest(DatabaseTest):
             cursor = self.connect(UseUnicode=unicode).cursor()
             self.assertEqual(cursor.execute("select * from t").fetchall(),
                              [(text, long_text, long_text, text), (text, None, text, text)])
+
+
+class LongTextsTest(unittest.TestCase):
+    """Long texts come after the other values of their row; both sides must agree on which are long."""
+
+    def test_values_keep_their_columns(self):
+        for charset in 873, 871, 830, 178:
+            for level in 11, 12, 18:
+                with launch.StandIn("--charset", charset, "--level", level) as server:
+                    for unicode in False, True:
+                        connection = oracle.connect(**parameters(server, UseUnicode=unicode))
+                        cursor = connection.cursor()
+                        longest = 32767 if level == 18 else 4000
+                        cursor.execute(f"create table t (a varchar2({longest}), b varchar2({longest}), c clob, n nvarchar2(2000))")
+                        sizes = [n for n in (1300, 1500, 2500, 3999, 12000) if n < longest]
+                        rows = [("x" * size, "short", "y" * size, "z") for size in sizes]
+                        if charset in (871, 873):
+                            rows += [("😀" * 8, "😀", "😀" * 2000, "😀"), ("한" * 1300 + "😀", "힣", "힣😀", "x")]
+                        for row in rows:
+                            cursor.execute("insert into t values (:a, :b, :c, :n)", row)
+                        with self.subTest(charset=charset, level=level, unicode=unicode):
+                            self.assertTrue(cursor.execute("select * from t").fetchall() == rows)
+                            if charset in (871, 873):
+                                cursor.execute("select '😀', :x as \"😀\" from dual", ("😀",))
+                                self.assertEqual(cursor.fetchall(), [("😀", "😀")])
+                                self.assertEqual(cursor.description[1][0], "😀")
+                        cursor.execute("drop table t")
+                        connection.close()
 
 
 class ParametersTest(DatabaseTest):

@@ -72,11 +72,12 @@ class Database:
 
 
 class Engine(Routines):
-    def __init__(self, database, net, user, level, banner, wide_clobs, encoding="utf-8"):
+    def __init__(self, database, net, user, level, banner, wide_clobs, charset=873):
         super().__init__()
         self.database, self.catalog, self.net, self.level, self.banner = database, database.catalog, net, level, banner
         self.user = self.schema = user.upper()
-        self.encoding = encoding
+        self.charset = charset
+        self.encoding = {178: "cp1252", 830: "euc_jp"}.get(charset, "utf-8")
         self.tells_regions = True   # V$TIMEZONE_NAMES can be read
         self.surrogates = False     # texts travel as the character set UTF8 (871) has them
         self.sid = next(database.numbers)

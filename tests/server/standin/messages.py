@@ -8,6 +8,7 @@ import struct
 
 from .errors import OraError
 from .marshal import Reader, Writer, integer
+from .results import joined
 
 # Execute options
 PARSE, BIND, DEFINE, EXECUTE, FETCH, COMMIT = 0x1, 0x8, 0x10, 0x20, 0x40, 0x100
@@ -97,7 +98,7 @@ def read_execute(r: Reader, level):
         r.raw(3)
     if level > 24:
         r.raw(7)
-    call.text = r.clr().decode().rstrip("\0") if text else ""
+    call.text = joined(r.clr()).rstrip("\0") if text else ""
     settings = [r.u4() for _ in range(settings)]
     call.count = settings[1]
     call.defines = [read_parameter(r, level) for _ in range(defines)]
@@ -117,7 +118,7 @@ def read_execute_71(r: Reader, level):
     defines = r.u4()
     r.pointer()
     binds = r.u4()
-    call.text = r.clr().decode().rstrip("\0") if text else ""
+    call.text = joined(r.clr()).rstrip("\0") if text else ""
     call.count = [r.u4() for _ in range(settings)][1]
     call.defines = [read_parameter(r, level) for _ in range(defines)]
     call.binds = [read_parameter(r, level) for _ in range(binds)]

@@ -47,7 +47,7 @@ HELP = {
     "level": "TTC level to play: 11, 12 (releases 11.1 and 11.2), 18 (19), 25 (23)",
     "verifier": "password verifier: 18453, 6949, 2361; 0 takes the one usual for the level",
     "expiring": "warn at logon that the password will expire",
-    "charset": "character set of the database: 873 (AL32UTF8), 871 (UTF8) or 178 (WE8MSWIN1252)",
+    "charset": "character set of the database: 873 (AL32UTF8), 871 (UTF8), 830 (JA16EUC) or 178 (WE8MSWIN1252)",
     "utf8_clobs": "send the characters of CLOBs as UTF-8; databases of today send UTF-16",
     "secret_regions": "refuse the query that tells the numbers of time-zone regions",
     "services": "network services: none (the exchange without algorithms), off (no exchange), partial (some are not answered)",

@@ -24,10 +24,14 @@ def to_surrogates(text):
     return "".join(chr(int.from_bytes(wide[at:at + 2], "big")) for at in range(0, len(wide), 2)).encode(errors="surrogatepass")
 
 
+def joined(data):
+    """A text in UTF-8 of either form."""
+    return data.decode(errors="surrogatepass").encode("utf-16", "surrogatepass").decode("utf-16")
+
+
 def from_surrogates(data):
     """The text; a character of four bytes is none there."""
-    text = re.sub("[\U00010000-\U0010FFFF]", "????", data.decode(errors="surrogatepass"))
-    return text.encode("utf-16", "surrogatepass").decode("utf-16")
+    return joined(re.sub(rb"[\xF0-\xF4]...", b"????", data, flags=re.DOTALL))
 
 
 def encode(type, value):

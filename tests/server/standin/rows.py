@@ -108,7 +108,7 @@ class RowWriter:
                             w.u1(1).u(2000)
                         else:
                             # The text is the client's, the character set that is told the database's own.
-                            w.u1(1).u(873 if self.statements.engine.encoding == "utf-8" else 178)
+                            w.u1(1).u(self.statements.engine.charset)
                             data = data.decode("utf-16-be", "replace").encode()[:define.char_size]
                             data = data.decode("utf-8", "ignore").encode()
                         w.u1(1)

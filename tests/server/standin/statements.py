@@ -8,9 +8,10 @@ from .errors import OraError
 from .lexer import tokens
 from .lobcalls import LobCalls
 from .marshal import ProtocolError, Writer, clr
-from .messages import COMMIT, CURSOR, EXECUTE, FETCH, LOBS, LONG, LONG_RAW, OBJECT, PARSE, write_error
+from .messages import CHAR, COMMIT, CURSOR, EXECUTE, FETCH, LOBS, LONG, LONG_RAW, OBJECT, PARSE, VARCHAR, write_error
 from .rows import COMBINED, REDEFINED, SEPARATE, RowWriter, write_cursor_description, write_object
 
+LATE = VARCHAR, CHAR, LONG, LONG_RAW     # where they are long, they come after all others
 NO_DATA = "ORA-01403: no data found\n"
 
 
@@ -24,13 +25,14 @@ class Cursor:
         self.writer = None
         self.sent = 0
         self.combined = True    # last ran with function 94
+        self.plsql = False
 
 
 class Statements(LobCalls):
     def __init__(self, session, database, banner):
         self.level = session.level
         self.engine = Engine(database, session.net, session.user, session.level, banner, not session.options.utf8_clobs,
-                             "cp1252" if session.options.charset == 178 else "utf-8")
+                             session.options.charset)
         self.engine.surrogates = session.surrogates
         self.engine.tells_regions = not session.options.secret_regions
         self.cursors = {}
@@ -85,12 +87,12 @@ class Statements(LobCalls):
             self.write_rows(cursor, call.count, reply, mode)
             return
         word = next((token.text for token in tokens(cursor.text) if token.text != "("), "")
-        plsql = word in ("BEGIN", "DECLARE", "CALL")
+        plsql = cursor.plsql = word in ("BEGIN", "DECLARE", "CALL")
         query = word in ("SELECT", "WITH")
         if bench.SINK.match(cursor.text):
             self.sink(cursor, r, reply, call.count)
             return
-        rows = self.read_rows(r, call.binds, 1 if plsql or query else call.count)
+        rows = self.read_rows(r, call.binds, 1 if plsql or query else call.count, plsql)
         fetch = call.count if query and call.options & FETCH else 0
         self.run(cursor, rows, reply, fetch, call.options, mode, call.prefetch if query else 0)
 
@@ -101,7 +103,7 @@ class Statements(LobCalls):
         if bench.SINK.match(cursor.text):
             self.sink(cursor, r, reply, count)
             return
-        rows = self.read_rows(r, cursor.binds, count)
+        rows = self.read_rows(r, cursor.binds, count, cursor.plsql)
         self.run(cursor, rows, reply, 0, EXECUTE | COMMIT * bool(commit), COMBINED)
 
     def sink(self, cursor, r, reply, count):
@@ -147,21 +149,23 @@ class Statements(LobCalls):
 
     # Bind values in
 
-    def read_rows(self, r, binds, count):
+    def read_rows(self, r, binds, count, plsql=False):
         """`count` bind rows as lists of wire values."""
         if not any(bind.type for bind in binds):
             return [[None] * len(binds)] * count if binds else []
-        return [self.read_row(r, binds) for _ in range(count)]
+        return [self.read_row(r, binds, plsql) for _ in range(count)]
 
-    def read_row(self, r, binds):
+    def read_row(self, r, binds, plsql):
         r.skip(b"\x07")
         row, late = [], []
-        longest = 32767 if self.level >= 15 else 4000
+        longest = 2**31 if plsql else 32767 if self.level >= 15 else 4000
+        # Older releases think of what a text could become in the database's character set.
+        growth = 3 if self.engine.encoding == "euc_jp" and self.level < 15 else 1
         for place, bind in enumerate(binds):
             if bind.array:
                 row.append([self.read_value(r, bind) for _ in range(r.u4())])
-            elif bind.type in (LONG, LONG_RAW) and bind.size > longest:
-                late.append(place)      # long values come after all others
+            elif bind.type in LATE and bind.size * (1 if bind.form == 2 else growth) > longest:
+                late.append(place)
                 row.append(None)
             else:
                 row.append(self.read_value(r, bind))
