@@ -6,6 +6,7 @@
 
 #include "oranet/Lob.h"
 #include "oranet/ObjectTypes.h"
+#include "oranet/SvcCtx.h"
 
 namespace lumaris {
 
@@ -178,7 +179,7 @@ public:
     int32_t ReadPiece(TNetErrorHandle* error, void* buffer, int64_t& size);
     // REQUIRES: the session of Open, when there was one.
     void Close() {
-        if (lob_) lob_->FreeTemporary(*svc_, nullptr);
+        if (lob_ && svc_) lob_->FreeTemporary(*svc_, nullptr);
         svc_ = nullptr, lob_.reset();
     }
 
@@ -189,7 +190,7 @@ public:
                                   TNetErrorHandle* error);
 
 private:
-    TNetSvcCtx* svc_ = nullptr;
+    TSessionRef svc_;
     std::unique_ptr<TNetLobLocator> lob_;
     uint32_t length_ = 0, position_ = 0;  // in characters
 };

@@ -24,7 +24,7 @@ int32_t TNetParam::GetAttribute(void* value, uint32_t* size, uint32_t attribute,
         case AttrSchemaName:
             // A column is described with the OID of its type.
             if (auto* statement = dynamic_cast<TNetStmt*>(Parent); statement && !ObjectType && !TypeOid.empty())
-                ObjectType = &statement->SvcCtx->Types().GetTypeByOid(TypeOid, error, TypeVersion);
+                SetObjectType(&statement->SvcCtx->Types().GetTypeByOid(TypeOid, error, TypeVersion));
             return ObjectType ? ObjectType->GetAttribute(value, size, attribute, error) : int32_t(Error);
         default: return TNetHandle::GetAttribute(value, size, attribute, error);
     }
@@ -47,6 +47,7 @@ int32_t TNetParam::SetAttribute(const void* value, uint32_t size, uint32_t attri
 
 void TNetParam::SetObjectType(TNetObjectType* type) {
     ObjectType = type;
+    typeOwner_ = type ? type->Cache.shared_from_this() : nullptr;
     TypeOid = type ? type->Oid : TBytes();
     TypeVersion = type ? uint16_t(type->Version) : 0;
 }

@@ -80,11 +80,15 @@ public:
     void* OutContext = nullptr;
     void* OutCallback = nullptr;  // a TDefineCallback of a define, else a TOutCallback
 
-    // Of an object, REF or collection. The type lives in the cache of the session.
+    // Of an object, REF or collection. The type lives in its session's cache, which those that
+    // aren't part of a type themselves keep: see SetObjectType.
     TBytes TypeOid;
     uint16_t TypeVersion = 0;
     TNetObjectType* ObjectType = nullptr;
     void SetObjectType(TNetObjectType* type);
+
+private:
+    std::shared_ptr<const void> typeOwner_;  // keeps ObjectType beyond the session
 };
 
 }  // namespace lumaris

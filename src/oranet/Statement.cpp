@@ -49,8 +49,11 @@ void TNetStmt::DropImplicitResults() {
     implicitResults_.clear();
 }
 
-int32_t TNetStmt::Unprepared(TNetErrorHandle* error) {
-    return error ? error->Store(24337, "ORA-24337: statement handle not prepared\n") : int32_t(Error);
+int32_t TNetStmt::WithoutSession(TNetErrorHandle* error) const {
+    if (!error) return Error;
+    // Not ORA-03114: another session may be going on.
+    if (SvcCtx.HasEnded()) return error->Store(1001, "ORA-01001: invalid cursor\n");
+    return error->Store(24337, "ORA-24337: statement handle not prepared\n");
 }
 
 // ---------------------------------------------------------------- binds and defines

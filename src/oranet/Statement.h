@@ -42,7 +42,7 @@ public:
 
     // Operations answer an OCI status, with code and text of a failure in `error`, which
     // may be null. SvcCtx must be set before all of them.
-    TNetSvcCtx* SvcCtx = nullptr;
+    TSessionRef SvcCtx;
 
     // Takes the text apart: its type and its binds. The same text again is only parsed anew by
     // the server, at the next run.
@@ -92,10 +92,10 @@ private:
     TTNSConnection& Connection() const { return connection_.Get(); }
     template <class F>
     int32_t Guard(TNetErrorHandle* error, F&& body) {
-        if (SvcCtx) return SvcCtx->Guard(error, &result_, std::ref(body));
-        return Unprepared(error);
+        if (TNetSvcCtx* svc = SvcCtx) return svc->Guard(error, &result_, std::ref(body));
+        return WithoutSession(error);
     }
-    static int32_t Unprepared(TNetErrorHandle* error);
+    int32_t WithoutSession(TNetErrorHandle* error) const;
     int32_t BadBind(TNetErrorHandle* error);
     void SetBuffers(TNetParam& param, const TNetBuffers& buffers, TNetParam** result);
     void ParseText();

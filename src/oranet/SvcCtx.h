@@ -16,6 +16,7 @@
 #include "oranet/Handles.h"
 #include "oranet/LogonCleanup.h"
 #include "oranet/Negotiation.h"
+#include "oranet/NetErrors.h"
 #include "oravalues/DateTime.h"
 
 namespace lumaris {
@@ -136,6 +137,7 @@ public:
     TNetTypeCache& Types();
 
 private:
+    friend class TSessionRef;
     void LimitWaiting(int64_t milliseconds);
     void Attach(bool passwordChange);
     void AskVersion();  // number and banner: call 59
@@ -163,6 +165,27 @@ private:
     std::unique_ptr<TNetLogon> logon_;
     std::shared_ptr<TNetTypeCache> types_;
     std::shared_ptr<TLogonCleanup> cleanup_ = std::make_shared<TLogonCleanup>(this);  // of this logon
+};
+
+// The session that something belongs to. It is null from the end of its logon on: another logon
+// with the same service context is another session.
+class TSessionRef {
+public:
+    TSessionRef() = default;
+    TSessionRef(TNetSvcCtx* svc) : logon_(svc ? svc->cleanup_ : nullptr) {}
+
+    operator TNetSvcCtx*() const { return logon_ ? logon_->SvcCtx() : nullptr; }
+    // ORA-03114 when there is none.
+    TNetSvcCtx& operator*() const {
+        TNetSvcCtx* svc = *this;
+        if (!svc) RaiseNotConnected();
+        return *svc;
+    }
+    TNetSvcCtx* operator->() const { return &**this; }
+    bool HasEnded() const { return logon_ && !logon_->SvcCtx(); }
+
+private:
+    std::shared_ptr<TLogonCleanup> logon_;
 };
 
 }  // namespace lumaris

@@ -142,6 +142,38 @@ TEST_P(Direct, ACursorBelongsToItsLogon) {
     EXPECT_STREQ(text, "d");
 }
 
+// Nor does a query, a REF cursor or a result of a block go on when its service context is gone.
+TEST_P(Direct, WhatBelongsToAnEndedSessionSaysSo) {
+    auto session = std::make_unique<TDirectSession>(Server);
+    TDirectStatement query(S, "select 1 from dual"), cursor(S, ""), block(S, "begin null; end;");
+    auto run = [&](void* handle, std::string_view sql, void* cursorHandle = nullptr) {
+        const TOciTable& api = S.Api;
+        EXPECT_EQ(api.OCIStmtPrepare3(session->Svc, handle, S.Err, sql.data(), uint32_t(sql.size()), 1, 0), 0);
+        void* bind = nullptr;
+        if (cursorHandle)
+            api.OCIBindByPos(handle, &bind, S.Err, 1, &cursorHandle, 8, oci::TypeCursor, nullptr, nullptr, nullptr, 0,
+                             nullptr, 0);
+        EXPECT_EQ(api.OCIStmtExecute(session->Svc, handle, S.Err, 1, 0, nullptr, nullptr, 0), 0) << S.ErrorText();
+    };
+    run(query.Handle, "select level from dual connect by level < 9");
+    run(block.Handle,
+        "declare c sys_refcursor; begin open :c for select 1 from dual; open c for select 7 from dual; "
+        "dbms_sql.return_result(c); end;",
+        cursor.Handle);
+    void* result = nullptr;
+    uint32_t type = 0;
+    ASSERT_EQ(S.Api.OCIStmtGetNextResult(block.Handle, S.Err, &result, &type, 0), 0);
+    int32_t value = 0;
+    session.reset();
+    TDirectSession other(Server);
+    for (void* handle : {query.Handle, cursor.Handle, result}) {
+        void* define = nullptr;
+        S.Api.OCIDefineByPos(handle, &define, S.Err, 1, &value, 4, oci::TypeInteger, nullptr, nullptr, nullptr, 0);
+        EXPECT_EQ(S.Api.OCIStmtFetch(handle, S.Err, 1, 2, 0), oci::Error);
+        EXPECT_EQ(S.ErrorCode(), 1001);
+    }
+}
+
 // A lost server gives every call a status, and no exception.
 TEST_P(Direct, FailuresCrossTheTableAsStatuses) {
     Server.Stop();
