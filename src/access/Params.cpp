@@ -148,7 +148,8 @@ void TParamDesc::Assign(const TParamDesc& source) {
     LobFlag = source.LobFlag;
 }
 
-int TParamDescs::FindParamIndex(std::string_view name) const {
+int TParamDescs::FindParamIndex(std::string_view name, size_t guess) const {
+    if (guess < list_.size() && SameText(list_[guess]->GetName(), name)) return int(guess);
     for (size_t i = 0; i < list_.size(); ++i)
         if (SameText(list_[i]->GetName(), name)) return int(i);
     return -1;

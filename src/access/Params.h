@@ -118,7 +118,8 @@ public:
     bool IsEmpty() const { return list_.empty(); }
     TParamDesc& operator[](size_t index) const { return *list_.at(index); }
 
-    int FindParamIndex(std::string_view name) const;  // -1 when there is none
+    // -1 when there is none. The one at `guess` is looked at first.
+    int FindParamIndex(std::string_view name, size_t guess = 0) const;
     TParamDesc* FindParam(std::string_view name) const;
     TParamDesc& ParamByName(std::string_view name) const;  // raises EAssertionFailed
 

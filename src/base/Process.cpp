@@ -1,6 +1,7 @@
 #include "base/Process.h"
 
 #include <dlfcn.h>
+#include <pthread.h>
 #include <pwd.h>
 #include <sys/utsname.h>
 #include <unistd.h>
@@ -19,6 +20,11 @@ std::filesystem::path ModulePath() {
 }
 
 }  // namespace
+
+TProcessMark::TProcessMark() {
+    [[maybe_unused]] static const int counting = pthread_atfork(nullptr, nullptr, [] { ++Forks; });
+    forks_ = Forks;
+}
 
 bool IsMainThread() { return gettid() == getpid(); }
 

@@ -31,11 +31,19 @@ void TNetVioTransport::Connect(TIPVersion ipVersion, const std::string& host, in
         if (!detour_) throw;
         throw EError(error.what());
     }
+    Close();
     vio_ = std::move(vio);
+    process_ = {};
+}
+
+// Only the descriptor is given back. All else may wait for threads that are not in this process.
+void TNetVioTransport::LeaveToParent() noexcept {
+    if (TQVVioTcp* tcp = vio_->GetTcp()) tcp->LeaveToParent();
+    (void)vio_.release();
 }
 
 size_t TNetVioTransport::Read(std::span<uint8_t> buffer) {
-    if (!vio_) return 0;
+    if (!IsOpen()) return 0;
     size_t count = vio_->ReadNoWait(buffer);
     if (count > 0) return count;
     int code = vio_->GetLastError();

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "base/Process.h"
 #include "transport/Vio.h"
 
 namespace lumaris {
@@ -32,7 +33,8 @@ public:
     virtual size_t Write(TByteView bytes) = 0;
 };
 
-// The same over any byte stream.
+// The same over any byte stream. In a forked child it is no longer connected: the stream is the
+// parent's, which hears nothing of what the child does.
 class TNetVioTransport : public TNetTransport {
 public:
     // Makes the stream to a host, not yet connected.
@@ -42,21 +44,33 @@ public:
     TNetVioTransport(TMaker makeVio, bool detour) : makeVio_(std::move(makeVio)), detour_(detour) {}
 
     void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) override;
-    void Close() override { vio_.reset(); }
-    bool GetConnected() const override { return vio_ && vio_->GetConnected(); }
+    ~TNetVioTransport() override { Close(); }
+    void Close() override {
+        if (IsOpen()) vio_.reset();
+    }
+    bool GetConnected() const override { return vio_ && process_.IsCurrent() && vio_->GetConnected(); }
     void SetReceiveTimeout(int seconds) override {
-        if (vio_) vio_->SetReceiveTimeout(seconds);
+        if (IsOpen()) vio_->SetReceiveTimeout(seconds);
     }
     // Also raises the reason that a tunnel gives for its end.
     size_t Read(std::span<uint8_t> buffer) override;
-    size_t Write(TByteView bytes) override { return vio_ ? vio_->Write(bytes) : 0; }
+    size_t Write(TByteView bytes) override { return IsOpen() ? vio_->Write(bytes) : 0; }
 
 protected:
+    // Whether there is a stream to work with. Gives up one that isn't this process's.
+    bool IsOpen() {
+        if (vio_ && !process_.IsCurrent()) LeaveToParent();
+        return vio_ != nullptr;
+    }
+
     std::unique_ptr<TQVVio> vio_;
 
 private:
+    void LeaveToParent() noexcept;
+
     TMaker makeVio_;
     bool detour_;
+    TProcessMark process_;  // that connected
 };
 
 // What the Oracle layer sets for a connection. Not owned.

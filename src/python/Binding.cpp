@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
@@ -19,12 +18,28 @@ namespace {
 
 constexpr size_t MaxInlineLength = 4000;  // bytes; longer texts and bytes travel as LOBs
 
+constexpr size_t MaxCallMemory = 16 << 20;  // of the values that are bound for one call
+constexpr size_t MaxKeptMemory = 1 << 20;   // and of what a statement keeps of them
+
 // The values of one parameter, borrowed from the rows.
 struct TParamValues {
+    std::string_view Name;
+    const TParamRows* Rows = nullptr;
     TPythonType Kind = ptUnknown;
     size_t Length = 0;  // of the longest text or bytes
     std::vector<PyObject*> Values;
     std::vector<bool> Long;  // which values exceed MaxInlineLength; empty: none
+
+    // Raises the exception that is being handled, with a note that tells the value it is about.
+    [[noreturn]] void RaiseFor(size_t row) const {
+        try {
+            throw;
+        } catch (const TPythonErrorSet&) {
+        } catch (const std::exception& error) { SetError("OperationalError", error); }
+        AddNote(Format("The value of parameter `%s`%s is of type `%s`", Name,
+                       Rows->IsMany ? Format(" in rows[%d]", row) : std::string(), Py_TYPE(Values[row])->tp_name));
+        throw TPythonErrorSet();
+    }
 };
 
 [[noreturn]] void RaiseInvalidValue() { throw EError("invalid parameter value"); }
@@ -56,7 +71,11 @@ uint16_t DataTypeOf(TPythonType kind, size_t length) {
     }
 }
 
-void CollectRun(PyObject* run, TOCICommand& command, std::vector<TParamValues>& params, size_t row) {
+// The keys of the last dict, in its order, and the parameters that they name. The next one is mostly
+// alike.
+using TKeys = std::vector<std::pair<PyObject*, size_t>>;
+
+void CollectRun(PyObject* run, TOCICommand& command, std::vector<TParamValues>& params, size_t row, TKeys& keys) {
     bool isDict = PyDict_Check(run);
     if (size_t(isDict ? PyDict_GET_SIZE(run) : PySequence_Fast_GET_SIZE(run)) != params.size())
         throw EError("incorrect number of parameter values");
@@ -65,12 +84,17 @@ void CollectRun(PyObject* run, TOCICommand& command, std::vector<TParamValues>& 
         return;
     }
     PyObject *key, *value;
-    for (Py_ssize_t position = 0; PyDict_Next(run, &position, &key, &value);) {
-        std::string_view name = PyUnicode_Check(key) ? Utf8(key) : std::string_view();
-        int index = command.Params().FindParamIndex(name);
-        if (index < 0) throw EError(Format("parameter `%s` not found", name));
+    for (size_t i = keys.size(); i < params.size(); ++i) keys.emplace_back(nullptr, i);
+    auto last = keys.begin();
+    for (Py_ssize_t position = 0; PyDict_Next(run, &position, &key, &value); ++last) {
+        if (key != last->first) {
+            std::string_view name = PyUnicode_Check(key) ? Utf8(key) : std::string_view();
+            int index = command.Params().FindParamIndex(name, last->second);
+            if (index < 0) throw EError(Format("parameter `%s` not found", name));
+            *last = {key, size_t(index)};
+        }
         // Names that differ in letter case only would leave another parameter without a value.
-        PyObject*& place = params[size_t(index)].Values[row];
+        PyObject*& place = params[last->second].Values[row];
         if (place) throw EError("incorrect number of parameter values");
         place = value;
     }
@@ -126,24 +150,28 @@ TPythonType CommonKind(TPythonType a, TPythonType b, PyObject* value) {
 void Measure(TParamValues& param) {
     const bool isGiven = param.Kind != ptUnknown;
     TPythonType empty = ptUnknown;
-    for (size_t row = 0; row < param.Values.size(); ++row) {
-        PyObject* value = param.Values[row];
-        TPythonType kind = GetPythonType(value);
-        if (kind == ptNone) continue;
-        if (kind == ptUnknown) throw EError("unsupported value type");
-        size_t length = BytesOf(value, kind).size();
-        if (!length && (kind == ptUnicode || IsBytes(kind))) {
-            empty = kind;
-            continue;
+    size_t row = 0;
+    try {
+        for (; row < param.Values.size(); ++row) {
+            PyObject* value = param.Values[row];
+            if (value == param.Rows->NotATime.Get()) RaiseInvalidValue();
+            TPythonType kind = GetPythonType(value);
+            if (kind == ptNone) continue;
+            if (kind < ptLong || kind > ptBool) throw EError("unsupported value type");
+            size_t length = BytesOf(value, kind).size();
+            if (!length && (kind == ptUnicode || IsBytes(kind))) {
+                empty = kind;
+                continue;
+            }
+            if (param.Kind == ptUnknown) param.Kind = kind;
+            else if (!isGiven && kind != param.Kind) param.Kind = CommonKind(param.Kind, kind, value);
+            param.Length = std::max(param.Length, length);
+            if (length > MaxInlineLength) {
+                param.Long.resize(param.Values.size());
+                param.Long[row] = true;
+            }
         }
-        if (param.Kind == ptUnknown) param.Kind = kind;
-        else if (!isGiven && kind != param.Kind) param.Kind = CommonKind(param.Kind, kind, value);
-        param.Length = std::max(param.Length, length);
-        if (length > MaxInlineLength) {
-            param.Long.resize(param.Values.size());
-            param.Long[row] = true;
-        }
-    }
+    } catch (...) { param.RaiseFor(row); }
     if (param.Kind == ptUnknown) param.Kind = empty;
 }
 
@@ -297,8 +325,17 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
             break;
         default: break;
     }
-    if ((kind == ptUnicode || IsBytes(kind)) && BytesOf(value, kind).empty()) return param.SetItemNull(row, true);
-    // Large values, and the types of described parameters: the parameter converts.
+    if (kind == ptUnicode || IsBytes(kind)) {
+        const TByteView bytes = BytesOf(value, kind);
+        if (bytes.empty()) return param.SetItemNull(row, true);
+        if (IsLobType(type) || IsLongType(type)) {
+            auto& blob = static_cast<TBlob&>(*param.GetItemObject(row));
+            if (kind == ptUnicode) blob.SetAsString(AsText(bytes));
+            else blob.SetAsBytes(bytes);
+            return param.SetItemNull(row, false);
+        }
+    }
+    // The types of described parameters: the parameter converts.
     const bool converts = type != fdtInt64 && type != fdtFloat && type != fdtString && type != fdtBytes &&
                           type != fdtSQLTimeStamp && type != fdtDate && type != fdtTime && type != fdtBoolean;
     param.SetItemValue(row, converts ? ToVariant(value, kind) : ConvertValue(command, value, kind, type));
@@ -309,21 +346,28 @@ std::vector<TParamValues> Collect(TOCICommand& command, const TParamRows& rows, 
     std::vector<TParamValues> params(command.Params().Count());
     if (inputSizes) ApplyInputSizes(params, inputSizes);
     if (rows.IsNone && params.empty()) return params;
-    for (TParamValues& param : params) param.Values.resize(rows.Runs.size());
-    for (size_t row = 0; row < rows.Runs.size(); ++row) CollectRun(rows.Runs[row].Get(), command, params, row);
+    for (size_t i = 0; i < params.size(); ++i) {
+        params[i].Name = command.Params()[i].GetName();
+        params[i].Rows = &rows;
+        params[i].Values.resize(rows.Runs.size());
+    }
+    TKeys keys;
+    for (size_t row = 0; row < rows.Runs.size(); ++row) CollectRun(rows.Runs[row].Get(), command, params, row, keys);
     for (TParamValues& param : params) Measure(param);
     return params;
 }
 
-void StoreValues(TOCICommand& command, TOraParamDesc& param, std::span<PyObject* const> values) {
-    param.SetArraySize(int32_t(values.size()));
+void StoreValues(TOCICommand& command, TOraParamDesc& param, const TParamValues& values, size_t first, size_t end) {
+    param.SetArraySize(int32_t(end - first));
     param.CreateValueObjects();
-    int32_t row = 0;
-    for (PyObject* value : values) {
-        if (value == Py_None) param.SetItemNull(row, true);
-        else StoreValue(command, param, row, value);
-        ++row;
-    }
+    size_t row = first;
+    try {
+        for (; row < end; ++row) {
+            PyObject* value = values.Values[row];
+            if (value == Py_None) param.SetItemNull(int32_t(row - first), true);
+            else StoreValue(command, param, int32_t(row - first), value);
+        }
+    } catch (...) { values.RaiseFor(row); }
 }
 
 TOraParamDesc& Param(TOCICommand& command, size_t index) {
@@ -332,9 +376,10 @@ TOraParamDesc& Param(TOCICommand& command, size_t index) {
 
 }  // namespace
 
-TParamRows::TParamRows(PyObject* container, bool many) : IsNone(!many && container == Py_None) {
+TParamRows::TParamRows(PyObject* container, bool many) : IsMany(many), IsNone(!many && container == Py_None) {
     if (!many) {
         Runs.push_back(ReadContainer(container));
+        FindNotATime();
         return;
     }
     PyRef runs = ReadContainer(container, false);
@@ -343,9 +388,37 @@ TParamRows::TParamRows(PyObject* container, bool many) : IsNone(!many && contain
     for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(runs.Get()); ++i)
         Runs.push_back(ReadContainer(PyRef::Borrow(PySequence_Fast_GET_ITEM(runs.Get(), i)).Get()));
     if (Runs.size() > INT32_MAX) throw EError("too many parameter rows");
+    FindNotATime();
 }
 
-struct TParamBatch::TParam : TParamValues {};
+void TParamRows::FindNotATime() {
+    // Comparing runs code of the value's class, which may change what it stands in.
+    auto isNotATime = [&](PyObject* value) {
+        // The interpreter's own types are static ones.
+        if (!(Py_TYPE(value)->tp_flags & Py_TPFLAGS_HEAPTYPE)) return false;
+        if (!IsDate(GetPythonType(value))) return false;
+        PyRef kept = PyRef::Borrow(value);
+        const int differs = PyObject_IsTrue(Check(PyObject_RichCompare(value, value, Py_NE)).Get());
+        Check(differs);
+        if (differs) NotATime = std::move(kept);
+        return differs != 0;
+    };
+    for (const PyRef& run : Runs) {
+        PyObject* value;
+        if (PyDict_Check(run.Get())) {
+            for (Py_ssize_t position = 0; PyDict_Next(run.Get(), &position, nullptr, &value);)
+                if (isNotATime(value)) return;
+        } else {
+            for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(run.Get()); ++i)
+                if (isNotATime(PySequence_Fast_GET_ITEM(run.Get(), i))) return;
+        }
+    }
+}
+
+struct TParamBatch::TParam : TParamValues {
+    size_t CallLength = 0;  // of the longest value that the call takes, LOBs apart
+    bool IsText() const { return Kind == ptUnicode || IsBytes(Kind); }
+};
 
 TParamBatch::TParamBatch(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes,
                          TOraParamDataTypeDetector& detector)
@@ -357,23 +430,65 @@ TParamBatch::TParamBatch(TOCICommand& command, const TParamRows* rows, PyObject*
     }
     runs_ = int32_t(rows->Runs.size());
     if (!runs_) return;
-    for (TParamValues& values : Collect(command, *rows, inputSizes)) params_.push_back({std::move(values)});
+    for (TParamValues& values : Collect(command, *rows, inputSizes)) params_.push_back({std::move(values), 0});
 }
 
-TParamBatch::~TParamBatch() = default;
+TParamBatch::~TParamBatch() {
+    if (!isLarge_) return;
+    for (auto& param : command_.Params()) {
+        try {
+            param->Reset();
+        } catch (...) {  // it keeps its memory
+        }
+    }
+}
+
+// Behind the last run that the next call takes.
+size_t TParamBatch::EndOfCall(size_t first) {
+    const size_t all = size_t(runs_);
+    constexpr size_t otherSize = 16;  // roughly, of a number or a date
+    const bool anyLong = std::ranges::any_of(params_, [](const TParam& param) { return !param.Long.empty(); });
+    size_t width = 0;  // of a run in the arrays, whose slots are as long as the longest value
+    for (TParam& param : params_)
+        width += param.CallLength = param.IsText() ? std::min(param.Length, MaxInlineLength) : otherSize;
+    if (!anyLong && all * width <= MaxCallMemory) {
+        isLarge_ = all * width > MaxKeptMemory;
+        return all;
+    }
+
+    auto needsLobs = [&](size_t run) {
+        return anyLong && std::ranges::any_of(
+                              params_, [&](const TParam& param) { return !param.Long.empty() && param.Long[run]; });
+    };
+    auto lengthOf = [](const TParam& param, size_t run) {
+        PyObject* value = param.Values[run];
+        return param.IsText() ? BytesOf(value, GetPythonType(value)).size() : 0;
+    };
+    width = 0;
+    for (TParam& param : params_) width += param.CallLength = param.IsText() ? 0 : otherSize;
+    const bool lobs = needsLobs(first);
+    size_t lobBytes = 0, end = first;
+    for (; end < all && needsLobs(end) == lobs; ++end) {
+        size_t wider = width, more = lobBytes;
+        for (const TParam& param : params_) {
+            const size_t length = lengthOf(param, end);
+            if (length > MaxInlineLength) more += length;
+            else if (length > param.CallLength) wider += length - param.CallLength;
+        }
+        if (end > first && (end + 1 - first) * wider + more > MaxCallMemory) break;
+        lobBytes = more;
+        if (std::exchange(width, wider) == wider) continue;
+        for (TParam& param : params_)
+            if (size_t length = lengthOf(param, end); length <= MaxInlineLength)
+                param.CallLength = std::max(param.CallLength, length);
+    }
+    isLarge_ = isLarge_ || (end - first) * width + lobBytes > MaxKeptMemory;
+    return end;
+}
 
 int32_t TParamBatch::BindNext() {
     if (next_ == runs_) return 0;
-    auto needsLobs = [&](size_t run) {
-        return std::ranges::any_of(params_,
-                                   [&](const TParam& param) { return !param.Long.empty() && param.Long[run]; });
-    };
-    const size_t first = size_t(next_), all = size_t(runs_);
-    size_t end = all;
-    if (std::ranges::any_of(params_, [](const TParam& param) { return !param.Long.empty(); })) {
-        const bool lobs = needsLobs(first);
-        for (end = first + 1; end < all && needsLobs(end) == lobs;) ++end;
-    }
+    const size_t first = size_t(next_), end = EndOfCall(first);
     for (size_t i = 0; i < params_.size(); ++i) BindParam(i, first, end);
     next_ = int32_t(end);
     return int32_t(end - first);
@@ -384,7 +499,7 @@ void TParamBatch::BindParam(size_t index, size_t first, size_t end) {
     TOraParamDesc& param = Param(command_, index);
     const bool isLong = !values.Long.empty() && std::find(values.Long.begin() + first, values.Long.begin() + end,
                                                           true) != values.Long.begin() + end;
-    const size_t inlineLength = std::min(values.Length, MaxInlineLength);
+    const size_t inlineLength = values.IsText() ? values.CallLength : 0;
     uint16_t type = DataTypeOf(values.Kind, isLong ? values.Length : inlineLength), subType = 0;
     if (IsLobType(type)) detector_.Detect(command_, param.GetName(), type, subType);
     param.SetDataType(type);
@@ -395,7 +510,7 @@ void TParamBatch::BindParam(size_t index, size_t first, size_t end) {
     const bool textsAreNational = !command_.Connection()->HasUnicodeDatabase();
     param.SetNational(IsNationalType(type) || IsNationalType(subType) || (type == fdtString && textsAreNational));
     param.SetSize(int32_t(inlineLength));
-    StoreValues(command_, param, std::span(values.Values).subspan(first, end - first));
+    StoreValues(command_, param, values, first, end);
 }
 
 void BindArguments(TOCICommand& command, const TParamRows* rows, PyObject* inputSizes) {
@@ -406,7 +521,7 @@ void BindArguments(TOCICommand& command, const TParamRows* rows, PyObject* input
         // A NUMBER argument has the type of a float, which doesn't hold every int.
         bool isBinary = param.GetSubDataType() == fdtBinaryFloat || param.GetSubDataType() == fdtBinaryDouble;
         if (params[i].Kind == ptLong && param.GetDataType() == fdtFloat && !isBinary) param.SetDataType(fdtNumber);
-        StoreValues(command, param, params[i].Values);
+        StoreValues(command, param, params[i], 0, params[i].Values.size());
     }
 }
 

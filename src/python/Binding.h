@@ -16,13 +16,21 @@ class TParamRows {
 public:
     TParamRows(PyObject* container, bool many);
 
+    const bool IsMany;        // one of `executemany`
     const bool IsNone;        // `execute(text, None)`
     std::vector<PyRef> Runs;  // each a tuple, list or dict; they keep the values alive
+    // The first date or time that isn't equal to itself, if there is one. Such an object says that
+    // there is no value, and has the fields of one.
+    PyRef NotATime;
+
+private:
+    void FindNotATime();
 };
 
 // The runs of a statement, bound for one call after the other: mostly there is one for all.
 // Texts and bytes that are too long for a plain value make LOBs of their parameter, which cost
-// calls of their own, so such rows go apart from the others.
+// calls of their own, so such rows go apart from the others; and a call ends where its values would
+// take too much memory.
 class TParamBatch {
 public:
     // Checks the kinds of all values. No rows: a statement without parameters. `inputSizes` is
@@ -38,6 +46,7 @@ public:
 
 private:
     struct TParam;
+    size_t EndOfCall(size_t first);
     void BindParam(size_t index, size_t first, size_t end);
 
     TOCICommand& command_;
@@ -45,6 +54,7 @@ private:
     std::vector<TParam> params_;
     int32_t runs_ = 1;
     int32_t next_ = 0;
+    bool isLarge_ = false;  // what a call has bound
 };
 
 // The same for a described procedure, whose parameters have their types. Without rows all

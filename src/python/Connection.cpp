@@ -51,10 +51,6 @@ TPythonConnection::TPythonConnection() : core_(std::make_unique<TOCIConnection>(
 }
 
 TPythonConnection::~TPythonConnection() {
-    if (process_ != getpid()) {
-        (void)core_.release();
-        return;
-    }
     try {
         Close();
     } catch (...) {  // nobody is left to tell
@@ -97,7 +93,20 @@ void TPythonConnection::ApplyPooling() {
     pooled_ = core_.get() != own;
 }
 
+void TPythonConnection::CheckOwner() const {
+    if (IsInherited()) Raise("InterfaceError", "the connection belongs to the process that opened it");
+}
+
+void TPythonConnection::LeaveToParent() {
+    while (!cursors_.empty()) cursors_.back()->Close();
+    if (!core_) return;
+    core_->Pool = nullptr;
+    if (MayFree()) core_.reset();
+    else (void)core_.release();
+}
+
 void TPythonConnection::Close() {
+    if (IsInherited()) return LeaveToParent();
     TAllSteps steps;
     const TDeadline limit = FarewellLimit();
     if (core_) core_->LimitWaiting(limit);
@@ -362,6 +371,7 @@ PyGetSetDef attributes[] = {
 TPythonConnection& OpenConnection(PyObject* connection) {
     TPythonConnection* native = AsConnection(connection)->Native;
     if (!native || !native->IsConnected()) Raise("InterfaceError", "connection is closed");
+    native->CheckOwner();
     return *native;
 }
 

@@ -1,13 +1,12 @@
 // The native half of the Python type `connection`.
 #pragma once
 
-#include <unistd.h>
-
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "access/ConnectionString.h"
+#include "base/Process.h"
 #include "oracle/Connection.h"
 #include "python/PyRef.h"
 
@@ -17,10 +16,12 @@ class TPythonCursor;
 
 // Owns a core connection, lends it to its cursors and keeps their transaction. A
 // connection that came from a pool goes back to it.
+//
+// In a forked child the session is still the parent's. There only rows that were read can be
+// fetched; a close tells the server and the pool nothing, and gives back what the child holds.
 class TPythonConnection {
 public:
     TPythonConnection();
-    // Closes it, but not in a forked child: there the session is still the parent's.
     ~TPythonConnection();
 
     // Applies the connection string, takes a connection from the pool if there is one,
@@ -31,6 +32,11 @@ public:
     void Close();
 
     TOCIConnection& Core() const { return static_cast<TOCIConnection&>(*core_); }
+    bool IsInherited() const { return !process_.IsCurrent(); }
+    void CheckOwner() const;  // raises InterfaceError in a forked child
+    // Direct sessions fall silent there by themselves. What a client library has made can't be freed
+    // without a word to the server, so it stays.
+    bool MayFree() const { return !IsInherited() || Core().Direct; }
     bool IsConnected() const { return core_ && core_->GetConnected(); }
 
     bool AutoCommit() const { return autoCommit_; }
@@ -62,9 +68,10 @@ private:
     TVariant GetProp(int code);
     void SetProp(int code, const TVariant& value);
     void ApplyPooling();
+    void LeaveToParent();
     void ResetTypeMap();
 
-    const pid_t process_ = getpid();
+    const TProcessMark process_;
     std::unique_ptr<TQVConnection> core_;
     std::unique_ptr<TConnectionStringBuilder> builder_;
     std::vector<TPythonCursor*> cursors_;  // open ones; they leave by themselves

@@ -27,6 +27,7 @@ void TPythonCursor::CheckOpen() const {
 
 void TPythonCursor::CheckExecute() const {
     CheckOpen();
+    connection_->CheckOwner();
     if (!name_.empty() && state_ > psParamsSet)
         Raise("ProgrammingError", "named cursor can not be executed more than once");
 }
@@ -189,12 +190,20 @@ void TPythonCursor::Close() {
     if (state_ >= psClosing) return;
     state_ = psClosing;
     connection_->RemoveCursor(this);
-    connection_ = nullptr;
+    const TPythonConnection& connection = *std::exchange(connection_, nullptr);
     hasResult_ = false;
     std::unique_ptr<TOCIRecordSet> recordSet = std::move(recordSet_);
     state_ = psClosed;
-    recordSet->Close();
-    recordSet->Unprepare();
+    if (!connection.MayFree()) {
+        (void)recordSet.release();
+        return;
+    }
+    try {
+        recordSet->Close();
+        recordSet->Unprepare();
+    } catch (...) {
+        if (!connection.IsInherited()) throw;
+    }
 }
 
 // The Python type

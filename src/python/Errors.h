@@ -29,6 +29,9 @@ void SetError(const char* name, const std::exception& error);
 [[noreturn]] void Raise(const char* name, const std::string& message);
 [[noreturn]] void Raise(PyObject* errorClass, const std::string& message);
 
+// Adds a line to the interpreter's error, which tracebacks show beneath its message.
+void AddNote(const std::string& note);
+
 // Throws when a call of the interpreter failed; passes on its result otherwise.
 inline PyRef Check(PyObject* newReference) {
     if (!newReference) throw TPythonErrorSet();

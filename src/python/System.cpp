@@ -1,7 +1,8 @@
 #include "python/System.h"
 
-#include <unistd.h>
+#include <optional>
 
+#include "base/Process.h"
 #include "oracle/Connection.h"
 #include "oracle/DatabaseTypes.h"
 #include "oracle/objects/Object.h"
@@ -15,18 +16,18 @@ namespace {
 
 // The process that opened the system. A forked child finds the sessions of its parent
 // here, which it may neither use nor end.
-pid_t systemOwner = 0;
+std::optional<TProcessMark> systemOwner;
 
 // Never destroyed: connections of other modules' objects may outlive everything here.
 struct TPools {
-    pid_t Owner = 0;
+    TProcessMark Owner;
     std::unique_ptr<TQVConnectionPoolManager> Manager;
 };
 TPools& Pools() {
     static auto& pools = *new TPools;
-    if (pools.Owner != getpid()) {
+    if (!pools.Owner.IsCurrent()) {
         (void)pools.Manager.release();  // its thread didn't come along
-        pools.Owner = getpid();
+        pools.Owner = {};
     }
     return pools;
 }
@@ -34,7 +35,7 @@ TPools& Pools() {
 }  // namespace
 
 void OpenSystem() {
-    systemOwner = getpid();
+    systemOwner.emplace();
     SetDirectTable(&DirectTable());
     SetTransportMakers();
     OpenObjectRoom();
@@ -50,7 +51,7 @@ TDeadline FarewellLimit() {
 void CloseSystem() {
     const TDeadline limit = FarewellLimit();
     if (auto manager = std::move(Pools().Manager)) manager->Shutdown(limit);
-    if (systemOwner != getpid()) return;
+    if (!systemOwner || !systemOwner->IsCurrent()) return;
     DisconnectAll(limit);
     TOracleHomes::Instance().ReleaseAll();
 }

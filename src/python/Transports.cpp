@@ -45,7 +45,7 @@ public:
 
     // The listener has handed the connection to somebody who knows nothing of the first handshake.
     void Renegotiate() override {
-        auto* stream = dynamic_cast<TTlsStream*>(vio_.get());
+        auto* stream = IsOpen() ? dynamic_cast<TTlsStream*>(vio_.get()) : nullptr;
         if (!stream) return;
         stream->SetIsSecure(false);
         stream->SetIsSecure(true);

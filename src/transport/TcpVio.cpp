@@ -4,6 +4,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -254,6 +255,10 @@ void TQVVioTcp::CloseSocket() {
     if (socket_) shutdown(socket_->Fd(), SHUT_RDWR);
     socket_ = nullptr;
     remoteAddress_ = {};
+}
+
+void TQVVioTcp::LeaveToParent() noexcept {
+    if (socket_) close(socket_->Fd());
 }
 
 void TQVVioTcp::ShutdownSocket(int how) {

@@ -51,6 +51,9 @@ public:
     std::unique_ptr<TQVVioTcp> Accept();
 
     TQVVioTcp* GetTcp() override { return this; }
+    // In a forked child: closes its copy of the descriptor, and the connection stays open. The object
+    // is not to be touched again, nor destroyed.
+    void LeaveToParent() noexcept;
     void ShutdownSocket(int how);
     int GetSocketOption(int level, int name) const;
     bool SetSocketOption(int level, int name, int value);

@@ -4,6 +4,8 @@ import array
 import collections
 import datetime
 import decimal
+import os
+import pathlib
 import struct
 import types
 import unittest
@@ -123,6 +125,37 @@ class ValuesTest(DatabaseTest):
             self.cursor.execute("insert into t values (:v)", ("\ud800",))
         self.assertEqual(self.query("select count(*) from t"), [(0.0,)])
 
+    def test_refused_values_are_found(self):
+        """The errors carry a note of where the value stood."""
+        insert = "insert into t values (:first, :second)"
+        self.table("a number, b number")
+        rows = [(n, n) for n in range(5)]
+        rows[3] = 1, 2**70
+        cases = [(self.cursor.execute, (1, decimal.Decimal(1)), "`second` is of type `decimal.Decimal`"),
+                 (self.cursor.execute, {"second": 1, "first": [2]}, "`first` is of type `list`"),
+                 (self.cursor.executemany, rows, "`second` in rows[3] is of type `int`"),
+                 (self.cursor.executemany, [(1, 2), (3, object())], "`second` in rows[1] is of type `object`")]
+        for call, values, place in cases:
+            with self.subTest(place), self.assertRaises(oracle.OperationalError) as caught:
+                call(insert, values)
+            self.assertEqual(caught.exception.__notes__, ["The value of parameter " + place])
+        self.assertRegex(str(caught.exception), "^unsupported value type$")
+
+    def test_a_time_that_is_none_is_refused(self):
+        """As data frames mark a missing one: a subclass, unequal to itself."""
+        self.table("a number, b timestamp")
+        insert = "insert into t values (:a, :b)"
+        for kind, fields in (datetime.datetime, (1, 1, 1)), (datetime.date, (1, 1, 1)), (datetime.time, ()):
+            missing = type("Missing", (kind,), {"__eq__": lambda *_: False, "__ne__": lambda *_: True})(*fields)
+            plain = type("Own", (kind,), {})(*fields)
+            for run in (lambda value: self.cursor.execute(insert, (1, value)),
+                        lambda value: self.cursor.execute(insert, {"a": 1, "b": value}),
+                        lambda value: self.cursor.executemany(insert, [(1, plain), (2, value)])):
+                with self.subTest(kind):
+                    self.assertRaisesRegex(oracle.OperationalError, "invalid parameter value", run, missing)
+                    self.assertEqual(self.query("select count(*) from t"), [(0,)])
+                    run(plain)
+                    self.cursor.execute("delete from t")
 
     def test_a_value_that_is_refused_leaves_the_session(self):
         self.table("v number")
@@ -285,6 +318,24 @@ class ParametersTest(DatabaseTest):
         self.cursor.execute("delete from t where b = 'first'")
         expected = [(i, text or None) for i, text in rows]
         self.assertEqual(self.query("select a, b from t order by a"), expected)
+
+    @unittest.skipIf("ASAN_OPTIONS" in os.environ, "the sanitizer needs memory of its own")
+    def test_a_call_takes_little_memory(self):
+        def memory(name):
+            return int(pathlib.Path("/proc/self/status").read_text().split(name + ":")[1].split()[0])
+
+        rows = [(i, "short") for i in range(30000)]
+        rows[20000] = (20000, "x" * 3900)
+        pathlib.Path("/proc/self/clear_refs").write_text("5")   # forgets the peak until now
+        before = memory("VmRSS")
+        self.cursor.executemany("insert into t values (:a, :b)", rows)
+        self.assertLess(memory("VmHWM") - before, 50000)        # KB; all slots as long as that text: 117,000
+        self.assertEqual(self.cursor.rowcount, 30000)
+        self.assertTrue(self.query("select a, b from t order by a") == rows)
+        self.cursor.execute("delete from t")
+        with self.assertRaisesRegex(oracle.OperationalError, "ORA-"):
+            self.cursor.executemany("insert into t values (:a, :b)", rows + [(10**12, "y")])
+        self.assertEqual(self.query("select count(*) from t"), [(0,)])   # all or none
 
     def test_rows_of_growing_length_keep_every_value(self):
         texts = ["x" * 1, "y" * 2500, "z" * 10, "ä" * 2000, None]
