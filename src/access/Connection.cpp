@@ -12,7 +12,18 @@ TQVConnection::TQVConnection(std::unique_ptr<TQVTransaction> transaction) : tran
 
 TQVConnection::~TQVConnection() = default;
 
+void TQVConnection::ForgetUser() {
+    Owner = nullptr;
+    OnError = nullptr;
+    OnReconnectSuccess = OnReconnectError = nullptr;
+    ConvertLineBreaks = NumbersAsBCD = NumbersAsFMTBCD = false;
+    SortType = 0;
+    MapRules.Clear();
+    transaction_->ResetOptions();
+}
+
 void TQVConnection::Shutdown() noexcept {
+    ForgetUser();
     try {
         Disconnect();
     } catch (...) {}
@@ -23,6 +34,7 @@ void TQVConnection::Shutdown() noexcept {
 void TQVConnection::Connect(const std::string&) {
     ConnectionTime = std::chrono::steady_clock::now();
     IsValid = true;
+    connects_.Renew();
 }
 
 void TQVConnection::Assign(const TQVConnection& source) {
@@ -109,41 +121,31 @@ TQVConnection::TInternalRecordSet TQVConnection::OpenInternalRecordSet(const std
 // Errors and reconnecting
 
 void TQVConnection::DoError(const EError& error, bool& fail) {
-    if (inProcessError_) return;  // an error of the hook's own, or of reconnecting
-
+    if (inProcessError_.exchange(true)) return;  // an error of the hook's own, or of reconnecting
     struct TGuard {
-        bool& Flag;
-        explicit TGuard(bool& flag) : Flag(flag) { Flag = true; }
+        std::atomic<bool>& Flag;
         ~TGuard() { Flag = false; }
-    };
+    } guard{inProcessError_};
 
     for (int attempt = 0;; ++attempt) {
         // From the second pass on the hook has to say when to stop.
         TErrorEvent event{error, attempt, fail, attempt > 0};
-        if (OnError) {
-            TGuard guard(inProcessError_);
-            OnError(event);
-        }
+        const TEpoch::TMark before = connects_.Mark();
+        Call(OnError, event);
         fail = event.Fail;
+        const bool hasConnected = Connected && !before.IsCurrent();
         if (!event.Reconnect) {
-            if (attempt > 0 && OnReconnectError) {
-                TGuard guard(inProcessError_);
-                Connected = true;  // for the hook only
-                try {
-                    OnReconnectError();
-                } catch (...) {}
-                Connected = false;
+            if (attempt == 0 || hasConnected) return;
+            try {
+                Call(OnReconnectError);
+            } catch (...) {
+                // The error that led here tells more.
             }
             return;
         }
-        bool reconnected;
-        {
-            TGuard guard(inProcessError_);
-            if (attempt == 0) DropConnection();
-            reconnected = TryReconnect();
-        }
-        if (!reconnected) continue;
-        if (event.Reexecute) throw EFailOver(event.ConnLostCause);
+        if (attempt == 0 && !hasConnected) DropConnection();
+        if (!TryReconnect()) continue;
+        if (event.Reexecute && Connected) throw EFailOver(event.ConnLostCause);
         return;
     }
 }
@@ -159,7 +161,7 @@ void TQVConnection::DropConnection() noexcept {
 bool TQVConnection::TryReconnect() noexcept {
     try {
         Connect();
-        if (OnReconnectSuccess) OnReconnectSuccess();
+        Call(OnReconnectSuccess);
         return true;
     } catch (...) { return false; }
 }

@@ -1,6 +1,7 @@
 // A connection to a database server, whatever its kind.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -8,6 +9,7 @@
 #include <string>
 
 #include "access/Transaction.h"
+#include "base/Epoch.h"
 #include "base/Errors.h"
 #include "base/Variant.h"
 #include "base/Waiting.h"
@@ -43,7 +45,8 @@ public:
     TConnLostCause ConnLostCause;
 };
 
-// What an error hook is told, and what it answers.
+// What an error hook is told, and what it answers. A hook may also connect by itself: then no other
+// attempt is made.
 struct TErrorEvent {
     const EError& Error;
     int ReconnectAttempt;                      // how many attempts have failed already
@@ -54,8 +57,10 @@ struct TErrorEvent {
 };
 
 // The options are plain members, also reached by their numbers. A driver's
-// class connects and disconnects. One thread at a time uses a connection; only its
-// internal commands are taken and given back safely by several.
+// class connects and disconnects. One thread at a time uses a connection, unless its driver
+// lets several; its internal commands are always taken and given back safely.
+//
+// Handlers may use, connect and disconnect the connection. REQUIRES: they don't destroy it.
 class TQVConnection {
 public:
     // The transaction becomes the connection's own.
@@ -116,7 +121,7 @@ public:
 
     std::function<void(TErrorEvent&)> OnError;
     std::function<void()> OnReconnectSuccess;
-    std::function<void()> OnReconnectError;  // when reconnecting was given up
+    std::function<void()> OnReconnectError;  // when reconnecting was given up; may connect elsewhere
 
     // A number that no class knows raises an error.
     virtual void SetProp(int code, const TVariant& value);
@@ -127,6 +132,7 @@ public:
     virtual void Connect(const std::string& connectString = {});
     virtual void Disconnect() = 0;
     bool GetConnected() const { return Connected; }
+    bool OwnsSession() const { return NativeConnection; }  // false while it shares another's
     // Limits what the calls from now on wait for the server in all, where the driver can: it may
     // have fallen silent. Who checks a connection or ends it does so first.
     virtual void LimitWaiting(const TDeadline& deadline) noexcept { (void)deadline; }
@@ -170,7 +176,8 @@ public:
     virtual std::unique_ptr<TQVRecordSet> CreateRecordSet() = 0;
 
     // Every server error passes here before it is raised. The hook may silence it
-    // (`fail` becomes false) or connect again, which may end in EFailOver.
+    // (`fail` becomes false) or connect again, which may end in EFailOver. It isn't asked for
+    // errors that come up, in any thread, while it runs or reconnecting does.
     void DoError(const EError& error, bool& fail);
 
     // Where a connection in use goes when it is closed (TQVConnectionPool::Return), and
@@ -179,11 +186,20 @@ public:
     uint32_t PoolVersion = 0;
     bool Reused = false;  // somebody used it before
     bool IsValid = true;
+    // Rids it of what its user has set: handlers, mapping rules, the options that no connection
+    // string knows, and those of its transaction.
+    virtual void ForgetUser();
     std::chrono::steady_clock::time_point ConnectionTime;
 
 protected:
-    // Disconnects, whatever happens, and frees the internal commands. The destructor of
-    // every driver's class begins with it, while the driver's part still exists.
+    // Calls a handler, if there is one: a copy, for it may replace itself.
+    template <class THandler, class... TArguments>
+    static void Call(const THandler& handler, TArguments&&... arguments) {
+        if (THandler copy = handler) copy(std::forward<TArguments>(arguments)...);
+    }
+
+    // Takes the handlers away, disconnects, whatever happens, and frees the internal commands. The
+    // destructor of every driver's class begins with it, while the driver's part still exists.
     void Shutdown() noexcept;
 
     virtual void InitInternalCommand(TQVCommand& command) { (void)command; }
@@ -199,7 +215,8 @@ private:
     std::mutex internalLock_;
     std::unique_ptr<TQVCommand> internalCommand_;
     std::unique_ptr<TQVRecordSet> internalRecordSet_;
-    bool inProcessError_ = false;
+    std::atomic<bool> inProcessError_ = false;
+    TEpoch connects_;  // renewed when it is connected
 };
 
 }  // namespace lumaris

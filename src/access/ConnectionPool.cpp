@@ -39,10 +39,7 @@ std::unique_ptr<TQVConnection> TQVConnectionPool::GetConnection(std::unique_ptr<
 bool TQVConnectionPool::Return(std::unique_ptr<TQVConnection> connection, const TDeadline& limit) {
     std::shared_ptr<TQVConnectionPool> pool = std::exchange(connection->Pool, nullptr);
     if (!pool) throw EAssertionFailed("The connection belongs to no pool");
-    connection->OnError = nullptr;
-    connection->Owner = nullptr;
-    connection->OnReconnectSuccess = nullptr;
-    connection->OnReconnectError = nullptr;
+    connection->ForgetUser();
     return pool->PutConnection(std::move(connection), limit);
 }
 

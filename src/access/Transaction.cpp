@@ -37,7 +37,19 @@ TVariant TQVTransaction::GetProp(int code) {
 
 void TQVTransaction::AssignConnect(TQVTransaction& source) {
     Active = source.Active;
-    if (Active) NativeTransaction = false;
+    if (Active) source_ = source.NativeTransaction() ? source.epoch_.Mark() : source.source_;
+}
+
+void TQVTransaction::ResetActive() {
+    Active = false;
+    source_ = {};
+    epoch_.Renew();
+}
+
+void TQVTransaction::ResetOptions() {
+    IsolationLevel = ilReadCommitted;
+    ReadOnly = false;
+    OnError = nullptr;
 }
 
 void TQVTransaction::CommitRetaining() { throw EError(kNotSupported); }

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/Epoch.h"
 #include "base/Errors.h"
 #include "base/Variant.h"
 
@@ -36,11 +37,12 @@ public:
     enum TProp : int { PropIsolationLevel = 22, PropReadOnly = 23 };  // these options by number
 
     bool Active = false;
-    bool NativeTransaction = true;  // started by this object, not taken over from another
+    // False while it takes part in a transaction that another object has open, and ends.
+    bool NativeTransaction() const { return !source_.IsCurrent(); }
     // Asked for every error of the transaction; clearing `fail` silences it.
     std::function<void(const EQVError& error, bool& fail)> OnError;
 
-    // Not owned. Both say whether the list changed.
+    // Not owned: one that is destroyed is removed before. Both say whether the list changed.
     bool AddConnection(TQVConnection* connection);
     bool RemoveConnection(TQVConnection* connection);
     const std::vector<TQVConnection*>& Connections() const { return connections_; }
@@ -57,6 +59,11 @@ public:
     }
     // Takes part in the transaction that `source` has open.
     virtual void AssignConnect(TQVTransaction& source);
+    // Forgets the open transaction, because it has ended: the driver's to call, also when a session
+    // ends.
+    virtual void ResetActive();
+    // Options and handler as a fresh object has them.
+    virtual void ResetOptions();
 
     virtual void StartTransaction() = 0;
     virtual void Commit() = 0;
@@ -75,6 +82,8 @@ public:
     std::recursive_mutex& Lock() { return lock_; }
 
 private:
+    TEpoch epoch_;          // renewed when the open transaction ends
+    TEpoch::TMark source_;  // of the transaction that this one takes part in
     std::recursive_mutex lock_;
     std::vector<TQVConnection*> connections_;
 };

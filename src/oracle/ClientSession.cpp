@@ -52,13 +52,14 @@ void TOCIConnection::LogonPooled(const std::string& poolName) {
 int32_t TOCIConnection::HandleFailover(void*, void*, void* context, uint32_t type, uint32_t event) noexcept {
     constexpr int32_t retry = 25410;
     auto& connection = *static_cast<TOCIConnection*>(context);
+    // The call that follows shows what is wrong with the session.
     try {
-        // The new session has the server's own formats again.
+        // The new one has the server's own formats again.
         if (event == foEnd) connection.ApplyNlsParams();
-        if (connection.OnFailover && connection.OnFailover(TFailoverEvent(event), type)) return retry;
-    } catch (...) {
-        // The call that follows shows what is wrong with the session.
-    }
+    } catch (...) {}
+    try {
+        if (auto handler = connection.OnFailover; handler && handler(TFailoverEvent(event), type)) return retry;
+    } catch (...) {}
     return 0;
 }
 
@@ -80,7 +81,7 @@ void* TOCIConnection::GetLDA() {
 void TOCIConnection::TakeLDABack() {
     if (!logonArea_) return;
     void* svc = svcCtx_->Handle();
-    Check(svcCtx_->API.OCILdaToSvcCtx(&svc, svcCtx_->ErrorHandle(), logonArea_.get()));
+    svcCtx_->Check(svcCtx_->API.OCILdaToSvcCtx(&svc, svcCtx_->ErrorHandle(), logonArea_.get()));
     logonArea_.reset();
 }
 

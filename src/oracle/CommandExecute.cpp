@@ -193,8 +193,8 @@ int32_t TOCICommand::Run(uint32_t mode) {
         mode = oci::ModeScrollable;
     }
     try {
+        auto call = svcCtx_->Lock();
         {
-            auto lock = svcCtx_->Lock();
             TCallWatch watch(*oraConnection_, CallTimeout);
             status = svcCtx_->API.OCIStmtExecute(svcCtx_->Handle(), stmt, svcCtx_->ErrorHandle(), iterations, offset,
                                                  nullptr, nullptr, mode);
@@ -360,9 +360,9 @@ void TOCICommand::CollectImplicitResults() {
 
 uint32_t TOCICommand::FetchRows(uint32_t rows) {
     CheckActive();
+    auto call = svcCtx_->Lock();
     int32_t status;
     {
-        auto lock = svcCtx_->Lock();
         TCallWatch watch(*oraConnection_, CallTimeout);
         constexpr uint16_t fetchNext = 2;
         status =
@@ -386,9 +386,9 @@ uint32_t TOCICommand::FetchRows(uint32_t rows) {
 
 uint32_t TOCICommand::ScrollRows(uint32_t rows, TFetchOrientation orientation, int32_t offset) {
     CheckActive();
+    auto call = svcCtx_->Lock();
     int32_t status;
     {
-        auto lock = svcCtx_->Lock();
         TCallWatch watch(*oraConnection_, CallTimeout);
         status = svcCtx_->API.OCIStmtFetch2(cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), rows, orientation, offset,
                                             oci::ModeDefault);

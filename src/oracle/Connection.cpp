@@ -25,6 +25,8 @@ TConnections& Connections() {
     return *connections;
 }
 
+constexpr const char* NotConnected = "Session is not connected";
+
 enum TCredentials : uint32_t { DatabaseUser = 1, External = 2, Proxy = 3 };
 
 uint32_t SessionMode(uint8_t connectMode) {
@@ -83,20 +85,43 @@ void TOCIConnection::Connect(const std::string& connectString) {
     for (std::string* file : {&SSLOptions.Key, &SSLOptions.Cert, &SSLOptions.CA}) {
         std::replace(file->begin(), file->end(), '\\', '/');
     }
+    std::vector<EOraError> messages;
+    try {
+        opening_ = &messages;
+        Open(connectString);
+        opening_ = nullptr;
+    } catch (const EOraError& error) {
+        opening_ = nullptr;
+        bool fail = true;
+        try {
+            DoError(error, fail);
+        } catch (const EFailOver&) {
+            // There is nothing to repeat.
+        }
+        if (Connected) return;  // thanks to the hook
+        if (!fail) throw EAbort();
+        throw;
+    } catch (...) {
+        opening_ = nullptr;
+        throw;
+    }
+    for (const EOraError& message : messages) Call(OnInfoMessage, message);
+}
+
+// Leaves nothing behind when it fails.
+void TOCIConnection::Open(const std::string& connectString) {
     svcCtx_ = MakeSvcCtx();
     try {
         Logon(connectString);
-        Connected = true;
+        SetConnected(true);
         if (NeedsOldInterface()) {
             Disconnect();
             svcCtx_ = MakeSvcCtx(true);
             Logon(connectString);
-            Connected = true;
+            SetConnected(true);
         }
         SetUpSession();
         TQVConnection::Connect(connectString);
-    } catch (const EFailOver&) {
-        if (!Connected) throw;  // else the error hook has connected already
     } catch (...) {
         std::exception_ptr error = std::current_exception();
         try {
@@ -167,6 +192,7 @@ void TOCIConnection::Logon(const std::string& poolName) {
     void* session = session_.Get();
     uint32_t credentials = Username.empty() ? External : DatabaseUser;
     if (ProxyConnection) {
+        ProxyConnection->CheckConnected();
         credentials = Proxy;
         auto set = [&](void* target, uint32_t type, void* value, oci::TAttribute attribute) {
             svcCtx.Check(svcCtx.API.OCIAttrSet1(target, type, value, 0, attribute, svcCtx.ErrorHandle()));
@@ -182,7 +208,8 @@ void TOCIConnection::Logon(const std::string& poolName) {
         svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrClientId, ClientIdentifier);
     if (!Username.empty()) {
         svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrUserName, Username);
-        svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrPassword, Password);
+        if (!ProxyConnection || !Password.empty())
+            svcCtx.SetTextAttr(session, oci::HandleSession, oci::AttrPassword, Password);
     }
     int32_t status;
     {
@@ -205,10 +232,11 @@ void TOCIConnection::LimitWaiting(const TDeadline& deadline) noexcept {
 
 void TOCIConnection::Disconnect() {
     if (!Connected) return;
-    Connected = false;
+    SetConnected(false);
     std::exception_ptr error;
     if (NativeConnection && svcCtx_ && svcCtx_->Handle()) {
         try {
+            svcCtx_->EndBreaks();
             TakeLDABack();
             const TOciTable& api = svcCtx_->API;
             void* err = svcCtx_->ErrorHandle();
@@ -224,6 +252,12 @@ void TOCIConnection::Disconnect() {
     if (error) std::rethrow_exception(error);
 }
 
+void TOCIConnection::SetConnected(bool connected) {
+    Connected = connected;
+    std::lock_guard lock(breaking_);
+    breakable_ = connected ? svcCtx_ : nullptr;
+}
+
 // Frees what belongs to the session and forgets what the server said.
 void TOCIConnection::ReleaseSession() noexcept {
     if (svcCtx_ && NativeConnection) {
@@ -231,6 +265,7 @@ void TOCIConnection::ReleaseSession() noexcept {
         svcCtx_->FreeHandle();
     }
     NativeConnection = true;
+    GetInternalTransaction().ResetActive();
     logonArea_.reset();
     session_.Free();
     server_.Free();
@@ -251,7 +286,7 @@ void TOCIConnection::SetSvcCtx(TSvcCtxRef svcCtx) {
     if (!svcCtx || !svcCtx->Handle()) return;
     svcCtx_ = std::move(svcCtx);
     NativeConnection = false;
-    Connected = true;
+    SetConnected(true);
 }
 
 void TOCIConnection::AssignConnect(TOCIConnection* source) {
@@ -266,7 +301,8 @@ void TOCIConnection::AssignConnect(TOCIConnection* source) {
 }
 
 void TOCIConnection::ChangePassword(const std::string& newPassword) {
-    TSvcCtxRef svcCtx = Connected ? svcCtx_ : MakeSvcCtx();
+    const bool hasSession = Connected && svcCtx_->Handle();  // a shared one may have ended
+    TSvcCtxRef svcCtx = hasSession ? svcCtx_ : MakeSvcCtx();
     // What is opened for the change alone ends with it, however that turns out.
     struct TOwnSession {
         TOCISvcCtx& SvcCtx;
@@ -282,7 +318,7 @@ void TOCIConnection::ChangePassword(const std::string& newPassword) {
             SvcCtx.FreeHandle();
         }
     } own{*svcCtx, {}, {}};
-    if (!Connected) {
+    if (!hasSession) {
         svcCtx->AllocHandle();
         own.Session = svcCtx->Environment->AllocHandle(oci::HandleSession);
         own.Server = svcCtx->Environment->AllocHandle(oci::HandleServer);
@@ -299,22 +335,36 @@ void TOCIConnection::ChangePassword(const std::string& newPassword) {
 }
 
 void TOCIConnection::BreakExec() {
-    if (Connected) svcCtx_->Break();
+    TSvcCtxRef svcCtx;
+    {
+        std::lock_guard lock(breaking_);
+        svcCtx = breakable_;
+    }
+    if (svcCtx) svcCtx->Break();
 }
 
 // --- Errors ---
 
-void TOCIConnection::ProcessError(const TOCISvcCtx& svcCtx, int32_t status, const TErrorHook& first) {
+void TOCIConnection::ProcessError(TOCISvcCtx& svcCtx, int32_t status, const TErrorHook& first) {
     constexpr int compiledWithErrors = 24344;
+    if (status == oci::InvalidHandle && !svcCtx.Handle()) throw EError(NotConnected);
     std::string text;
-    lastError_ = GetOraError(svcCtx.Errors(), status, text);
-    EOraError error(lastError_, std::string(TrimRight(text)));
-    if (status == oci::SuccessWithInfo && lastError_ != compiledWithErrors) {
-        if (OnInfoMessage) OnInfoMessage(error);
+    const int code = GetOraError(svcCtx.Errors(), status, text);
+    lastError_ = code;
+    EOraError error(code, std::string(TrimRight(text)));
+    const bool isMessage = status == oci::SuccessWithInfo && code != compiledWithErrors;
+    if (opening_) {
+        if (!isMessage) throw error;
+        return opening_->push_back(error);
+    }
+    const TOCISvcCtx::TPause pause(svcCtx.shared_from_this());
+    if (isMessage) {
+        Call(OnInfoMessage, error);
+        if (!svcCtx.Handle()) throw EError(NotConnected);  // any more
         return;
     }
     bool fail = true;
-    if (first) first(error, fail);
+    Call(first, error, fail);
     if (fail) DoError(error, fail);
     if (!fail) throw EAbort();
     throw error;

@@ -75,7 +75,7 @@ public:
     // A connected one, whose session vouches for this user: no password is needed.
     TOCIConnection* ProxyConnection = nullptr;
     // Called while the library moves the session to another server, inside of a call. After
-    // foError, true makes it try again.
+    // foError, true makes it try again. REQUIRES: it doesn't end the session.
     std::function<bool(TFailoverEvent event, uint32_t type)> OnFailover;
 
     uint16_t CharLength = 0;  // bytes that a character may take; 0: see GetCharLength
@@ -127,7 +127,8 @@ public:
     bool CheckIsValid() override;
     // Without a session, one is opened for it. The stored password stays.
     void ChangePassword(const std::string& newPassword);
-    // Ends the call that runs in another thread; it fails there with ORA-01013.
+    // Ends the call that runs in another thread; it fails there with ORA-01013. Any thread may ask,
+    // also while the connection is connected or disconnected.
     void BreakExec();
 
     std::string GetServerVersion() override;      // "19.3.0.0.0"
@@ -162,6 +163,12 @@ public:
     void SetNlsParam(TNlsParam param, const std::string& value);
     const std::string& GetNlsParam(TNlsParam param);
 
+    void ForgetUser() override {
+        TQVConnection::ForgetUser();
+        OnInfoMessage = nullptr;
+        OnFailover = nullptr;
+    }
+
     std::unique_ptr<TQVCommand> CreateCommand() override { return std::make_unique<TOCICommand>(); }
     std::unique_ptr<TQVRecordSet> CreateRecordSet() override;
     // An object, REF, collection, XMLTYPE or ANYDATA of this session, without a type yet.
@@ -187,9 +194,10 @@ public:
 
     // Raises the error of a call, after the frame's error handling had its say: the hook
     // may turn it into EAbort. An information status is handed to OnInfoMessage.
-    // `first`, if any, is asked before.
+    // `first`, if any, is asked before. REQUIRES: the call's lock is still held, if the session is
+    // shared; the handlers run without it. What Connect meets is told when it has ended.
     using TErrorHook = std::function<void(const EQVError& error, bool& fail)>;
-    void ProcessError(const TOCISvcCtx& svcCtx, int32_t status, const TErrorHook& first = {});
+    void ProcessError(TOCISvcCtx& svcCtx, int32_t status, const TErrorHook& first = {});
     std::function<void(const EOraError&)> OnInfoMessage;
     int LastError() const { return lastError_; }  // its code, for hooks and callers that catch EError
 
@@ -199,6 +207,8 @@ private:
     void Check(int32_t status) {
         if (status != oci::Success) ProcessError(*svcCtx_, status);
     }
+    void Open(const std::string& connectString);
+    void SetConnected(bool connected);
     void Logon(const std::string& poolName);
     void LogonPooled(const std::string& poolName);
     void SetUpClientSession();
@@ -239,7 +249,10 @@ private:
     std::optional<bool> hasUnicodeDatabase_;
     std::optional<TCharset> charset_;
     std::unique_ptr<TCallTimeout> timeout_;  // made by the first call with a limit
-    int lastError_ = 0;
+    std::atomic<int> lastError_ = 0;
+    std::vector<EOraError>* opening_ = nullptr;  // while Connect works: messages for OnInfoMessage
+    std::mutex breaking_;
+    TSvcCtxRef breakable_;  // the session for BreakExec, guarded by breaking_
 
     // What the server said, until the disconnect.
     std::string banner_, version_, currentSchema_, sessionUser_;

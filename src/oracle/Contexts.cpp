@@ -118,6 +118,33 @@ TOCISvcCtx::TOCISvcCtx(std::shared_ptr<TOCIEnvironment> environment, bool useUni
       errorHandle_(Environment->AllocHandle(oci::HandleError)),
       breakErrorHandle_(Environment->AllocHandle(oci::HandleError)) {}
 
+TOCISvcCtx::TPause::TPause(std::shared_ptr<TOCISvcCtx> svcCtx) : svcCtx_(std::move(svcCtx)) {
+    // Taken when nobody has it, or this thread; what is found then is this thread's own.
+    if (!svcCtx_->threadSafe_ || !svcCtx_->mutex_.try_lock()) return;
+    held_ = std::exchange(svcCtx_->held_, 0);
+    for (int i = 0; i <= held_; ++i) svcCtx_->mutex_.unlock();
+}
+
+TOCISvcCtx::TPause::~TPause() {
+    for (int i = 0; i < held_; ++i) svcCtx_->Enter();
+}
+
+void TOCISvcCtx::FreeHandle() {
+    EndBreaks();
+    if (std::exchange(isPooled_, false)) handle_.Forget();
+    handle_ = TOCIHandle();
+}
+
+void TOCISvcCtx::Break() {
+    std::lock_guard lock(breaking_);
+    if (!isEnding_) API.OCIBreak(Handle(), breakErrorHandle_.Get());
+}
+
+void TOCISvcCtx::EndBreaks() {
+    std::lock_guard lock(breaking_);
+    isEnding_ = true;
+}
+
 void TOCISvcCtx::SetTextAttr(void* target, uint32_t type, oci::TAttribute attribute, std::string_view text) const {
     TOCIText value(text, Environment->Unicode);
     Check(API.OCIAttrSet1(target, type, value.Data(), value.Size(), attribute, ErrorHandle()));

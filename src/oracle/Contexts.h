@@ -74,8 +74,36 @@ private:
 // What a connection, and everything made on it, calls the server through. Whoever holds a
 // value of the session holds this object too; after the logoff Handle() is null, and calls
 // that only give back server resources are left out.
-class TOCISvcCtx {
+//
+// A call holds a TCall from before it goes out until its error has been read; so it keeps the
+// context, whatever a handler of that error does to the connection. REQUIRES: a shared_ptr owns
+// the context.
+class TOCISvcCtx : public std::enable_shared_from_this<TOCISvcCtx> {
 public:
+    // Keeps the context, and other threads from it when they share it. A thread may hold several.
+    class TCall {
+    public:
+        explicit TCall(std::shared_ptr<TOCISvcCtx> svcCtx) : svcCtx_(std::move(svcCtx)) { svcCtx_->Enter(); }
+        ~TCall() { svcCtx_->Leave(); }
+        TCall(const TCall&) = delete;
+        TCall& operator=(const TCall&) = delete;
+
+    private:
+        std::shared_ptr<TOCISvcCtx> svcCtx_;
+    };
+    // Lets the others in as long as it lives, whatever the thread holds: handlers run so.
+    class TPause {
+    public:
+        explicit TPause(std::shared_ptr<TOCISvcCtx> svcCtx);
+        ~TPause();
+        TPause(const TPause&) = delete;
+        TPause& operator=(const TPause&) = delete;
+
+    private:
+        std::shared_ptr<TOCISvcCtx> svcCtx_;
+        int held_ = 0;
+    };
+
     TOCISvcCtx(std::shared_ptr<TOCIEnvironment> environment, bool useUnicode, bool threadSafe);
 
     void AllocHandle() { handle_ = Environment->AllocHandle(oci::HandleSvcCtx); }
@@ -85,10 +113,7 @@ public:
         isPooled_ = true;
     }
     bool IsPooled() const { return isPooled_; }
-    void FreeHandle() {
-        if (std::exchange(isPooled_, false)) handle_.Forget();
-        handle_ = TOCIHandle();
-    }
+    void FreeHandle();
     void* Handle() const { return handle_.Get(); }
     void* ErrorHandle() const { return errorHandle_.Get(); }
     void* EnvHandle() const { return Environment->Handle(); }
@@ -99,14 +124,12 @@ public:
     }
     TErrorSource Errors() const { return {API, ErrorHandle(), Environment->Unicode}; }
 
-    // Held around calls to the server when the connection is shared between threads; an
-    // empty lock otherwise. May be taken again by the thread that holds it.
-    std::unique_lock<std::recursive_mutex> Lock() {
-        return threadSafe_ ? std::unique_lock(mutex_) : std::unique_lock<std::recursive_mutex>();
-    }
+    TCall Lock() { return TCall(shared_from_this()); }
 
-    // Stops the call that runs in another thread. Its failure shows there.
-    int32_t Break() { return API.OCIBreak(Handle(), breakErrorHandle_.Get()); }
+    // Stops the call that runs in another thread. Its failure shows there. Any thread may ask, at
+    // any time; once the session is being ended, nothing happens.
+    void Break();
+    void EndBreaks();
 
     // An attribute of a service-context, session... handle or of a descriptor.
     template <class T>
@@ -133,8 +156,22 @@ public:
     const bool UseUnicode;  // text values travel as UTF-16
 
 private:
+    void Enter() {
+        if (!threadSafe_) return;
+        mutex_.lock();
+        ++held_;
+    }
+    void Leave() {
+        if (!threadSafe_) return;
+        --held_;
+        mutex_.unlock();
+    }
+
     const bool threadSafe_;
     std::recursive_mutex mutex_;
+    int held_ = 0;  // how often; guarded by the lock itself
+    std::mutex breaking_;
+    bool isEnding_ = false;  // guarded by breaking_
     TOCIHandle errorHandle_;
     TOCIHandle breakErrorHandle_;  // a thread that breaks must not touch the one in use
     TOCIHandle handle_;

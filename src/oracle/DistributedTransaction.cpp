@@ -32,23 +32,53 @@ enum TTransFlag : uint32_t {
     TransTwoPhase = 0x1000000
 };
 
+// The session works on the transaction from now on; on none without.
+int32_t Attach(TOCISvcCtx& svcCtx, void* transaction) {
+    if (!svcCtx.Handle()) return oci::InvalidHandle;
+    return svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, transaction, 0, oci::AttrTransaction,
+                                  svcCtx.ErrorHandle());
+}
+
+class TBusy {
+public:
+    explicit TBusy(bool& flag) : flag_(flag), before_(std::exchange(flag, true)) {}
+    ~TBusy() { flag_ = before_; }
+
+private:
+    bool& flag_;
+    const bool before_;
+};
+
 }  // namespace
 
 void TOCITransaction::SetBranchQualifier(size_t connection, TByteView qualifier) {
     CheckSize(qualifier, "BranchQualifier");
-    if (branches_.size() <= connection) branches_.resize(connection + 1);
-    branches_[connection].Qualifier.assign(qualifier.begin(), qualifier.end());
+    if (qualifiers_.size() <= connection) qualifiers_.resize(connection + 1);
+    qualifiers_[connection].assign(qualifier.begin(), qualifier.end());
 }
 
-void TOCITransaction::Check(size_t index, int32_t status) {
-    if (status != oci::Success) Connection(index).ProcessError(*branches_[index].SvcCtx, status, OnError);
+// A handler of an error may neither start nor end what is being started or ended.
+void TOCITransaction::CheckIdle() const {
+    if (isBusy_) throw EError("Can't perform operation on active transaction");
 }
 
-int32_t TOCITransaction::CallBranch(size_t index, TEndCall call, uint32_t flags) {
-    TOCISvcCtx& svcCtx = *branches_[index].SvcCtx;
+void TOCITransaction::Check(const TBranch& branch, int32_t status) {
+    if (status == oci::Success) return;
+    // Its connection may have been taken out of the transaction, and be gone.
+    if (std::ranges::find(Connections(), branch.Connection) == Connections().end()) branch.SvcCtx->Check(status);
+    else branch.Connection->ProcessError(*branch.SvcCtx, status, OnError);
+}
+
+// The branch is in its next state only when the server agrees.
+void TOCITransaction::CallBranch(TBranch& branch, TEndCall call, uint32_t flags, TOraTransactionState next) {
+    TOCISvcCtx& svcCtx = *branch.SvcCtx;
     if (!svcCtx.Handle()) throw EError("One of the connections in the transaction is not active");
     auto lock = svcCtx.Lock();
-    return (svcCtx.API.*call)(svcCtx.Handle(), svcCtx.ErrorHandle(), flags);
+    const int32_t status = (svcCtx.API.*call)(svcCtx.Handle(), svcCtx.ErrorHandle(), flags);
+    // A prepared branch that has changed nothing is done.
+    const bool isDone = next == tsPrepared && status == oci::SuccessWithInfo;
+    if (!isDone) Check(branch, status);
+    branch.State = isDone ? tsFinished : next;
 }
 
 void TOCITransaction::StartBranches() {
@@ -59,11 +89,14 @@ void TOCITransaction::StartBranches() {
     else if (IsolationLevel == ilReadCommitted) flags = TransReadWrite;
     else if (IsolationLevel == ilSnapshot) flags = TransSerializable;
     else throw EError("Unsupported transaction isolation level");
-    branches_.resize(Connections().size());
+    const std::vector<TQVConnection*> connections = Connections();
+    qualifiers_.resize(std::max(qualifiers_.size(), connections.size()));
+    const TBusy busy(isBusy_);
     Active = true;
     transactionId_.clear();
     try {
-        for (size_t i = 0; i < branches_.size(); ++i) StartBranch(i, flags);
+        for (size_t i = 0; i < connections.size(); ++i)
+            StartBranch(static_cast<TOCIConnection&>(*connections[i]), TBytes(qualifiers_[i]), flags);
     } catch (...) {
         std::exception_ptr error = std::current_exception();
         LeaveBranches(Resume ? &TOciTable::OCITransDetach : &TOciTable::OCITransRollback);
@@ -71,42 +104,36 @@ void TOCITransaction::StartBranches() {
     }
 }
 
-void TOCITransaction::StartBranch(size_t index, uint32_t flags) {
-    TOCISvcCtx& svcCtx = *Connection(index).SvcCtx();
+void TOCITransaction::StartBranch(TOCIConnection& connection, TByteView qualifier, uint32_t flags) {
+    TBranch branch{&connection, connection.SvcCtx(), {}};
+    if (!branch.SvcCtx) throw EError("One of the connections in the transaction is not active");
+    TOCISvcCtx& svcCtx = *branch.SvcCtx;
     if (svcCtx.Home.IsDirect()) throw EError("Distributed transactions are not supported in Direct mode");
     if (svcCtx.Environment->OldStyle) throw EError("Need Oracle 8 Call Interface");
-    TBranch& branch = branches_[index];
-    branch.SvcCtx = Connection(index).SvcCtx();
     branch.Handle = svcCtx.Environment->AllocHandle(oci::HandleTransaction);
     void* handle = branch.Handle.Get();
-    auto attach = [&](void* transaction) {
-        return svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, transaction, 0, oci::AttrTransaction,
-                                      svcCtx.ErrorHandle());
-    };
+    auto lock = svcCtx.Lock();
     try {
         if (!TransactionId.empty()) {
             TXid xid;
             xid.GlobalSize = long(TransactionId.size());
-            xid.BranchSize = long(branch.Qualifier.size());
+            xid.BranchSize = long(qualifier.size());
             std::copy(TransactionId.begin(), TransactionId.end(), xid.Data);
-            std::copy(branch.Qualifier.begin(), branch.Qualifier.end(), xid.Data + TransactionId.size());
-            Check(index, svcCtx.API.OCIAttrSet1(handle, oci::HandleTransaction, &xid, sizeof xid, oci::AttrXid,
-                                                svcCtx.ErrorHandle()));
+            std::copy(qualifier.begin(), qualifier.end(), xid.Data + TransactionId.size());
+            Check(branch, svcCtx.API.OCIAttrSet1(handle, oci::HandleTransaction, &xid, sizeof xid, oci::AttrXid,
+                                                 svcCtx.ErrorHandle()));
         } else {
             svcCtx.SetTextAttr(handle, oci::HandleTransaction, oci::AttrTransactionName, Name);
         }
-        Check(index, attach(handle));
-        auto lock = svcCtx.Lock();
+        Check(branch, Attach(svcCtx, handle));
         const int32_t timeout = Resume ? ResumeTimeout : BranchTimeout;
-        Check(index, svcCtx.API.OCITransStart(svcCtx.Handle(), svcCtx.ErrorHandle(), uint16_t(timeout),
-                                              flags | (Resume ? TransResume : TransNew)));
+        Check(branch, svcCtx.API.OCITransStart(svcCtx.Handle(), svcCtx.ErrorHandle(), uint16_t(timeout),
+                                               flags | (Resume ? TransResume : TransNew)));
     } catch (...) {
-        attach(nullptr);
-        branch.Handle.Free();
-        branch.SvcCtx.reset();
+        Attach(svcCtx, nullptr);
         throw;
     }
-    branch.State = tsActive;
+    branches_.push_back(std::move(branch));
 }
 
 void TOCITransaction::CommitBranches() {
@@ -114,23 +141,17 @@ void TOCITransaction::CommitBranches() {
     // The server has undone the work of a session that is gone.
     if (std::ranges::any_of(branches_, [](const TBranch& branch) { return !branch.SvcCtx->Handle(); }))
         return EndBranches(&TOciTable::OCITransRollback);
-    if (branches_.size() == 1) {
-        Check(0, CallBranch(0, &TOciTable::OCITransCommit, oci::ModeDefault));
-        branches_[0].State = tsFinished;
-        return FreeBranches();
-    }
-    for (size_t i = 0; i < branches_.size(); ++i) {
-        int32_t status = CallBranch(i, &TOciTable::OCITransPrepare, oci::ModeDefault);
-        if (status == oci::Success) {
-            branches_[i].State = tsPrepared;
-        } else if (status == oci::SuccessWithInfo) {  // it has changed nothing
-            branches_[i].State = tsFinished;
-        } else {
-            // Read now: the calls that follow overwrite it.
-            std::exception_ptr error;
-            try {
-                Check(i, status);
-            } catch (...) { error = std::current_exception(); }
+    {
+        const TBusy busy(isBusy_);
+        if (branches_.size() == 1) {
+            CallBranch(branches_[0], &TOciTable::OCITransCommit, oci::ModeDefault, tsFinished);
+            return FreeBranches();
+        }
+        try {
+            for (TBranch& branch : branches_)
+                CallBranch(branch, &TOciTable::OCITransPrepare, oci::ModeDefault, tsPrepared);
+        } catch (...) {
+            std::exception_ptr error = std::current_exception();
             LeaveBranches(&TOciTable::OCITransRollback);
             std::rethrow_exception(error);
         }
@@ -141,15 +162,15 @@ void TOCITransaction::CommitBranches() {
 // One that fails doesn't keep the others waiting; its error is raised at the end.
 void TOCITransaction::EndBranches(TEndCall call, uint32_t flags) {
     TQVTransaction::CheckActive();
+    const TBusy busy(isBusy_);
     std::exception_ptr error;
-    for (size_t i = 0; i < branches_.size(); ++i) {
-        if (branches_[i].State != tsActive && branches_[i].State != tsPrepared) continue;
+    for (TBranch& branch : branches_) {
+        if (branch.State == tsFinished) continue;
         try {
-            Check(i, CallBranch(i, call, flags));
+            CallBranch(branch, call, flags, tsFinished);
         } catch (...) {
             if (!error) error = std::current_exception();
         }
-        branches_[i].State = tsFinished;
     }
     FreeBranches();
     if (error) std::rethrow_exception(error);
@@ -163,17 +184,9 @@ void TOCITransaction::LeaveBranches(TEndCall call) noexcept {
 }
 
 void TOCITransaction::FreeBranches() {
-    Active = false;
-    for (TBranch& branch : branches_) {
-        if (std::exchange(branch.State, tsInactive) != tsFinished) continue;
-        TOCISvcCtx& svcCtx = *branch.SvcCtx;
-        if (svcCtx.Handle()) {
-            svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, nullptr, 0, oci::AttrTransaction,
-                                   svcCtx.ErrorHandle());
-        }
-        branch.Handle.Free();
-        branch.SvcCtx.reset();
-    }
+    for (TBranch& branch : branches_) Attach(*branch.SvcCtx, nullptr);
+    branches_.clear();
+    ResetActive();
 }
 
 }  // namespace lumaris

@@ -52,7 +52,7 @@ struct TProcName {
 // One description on the server, walked by its attributes.
 class TDescriber {
 public:
-    TDescriber(TOCIConnection& connection, const TOCISvcCtx& svcCtx)
+    TDescriber(TOCIConnection& connection, TOCISvcCtx& svcCtx)
         : svcCtx_(svcCtx), connection_(connection), handle_(svcCtx.Environment->AllocHandle(oci::HandleDescribe)) {
         svcCtx.SetAttr(handle_.Get(), oci::HandleDescribe, oci::AttrDescribePublic, int32_t(1));
     }
@@ -93,7 +93,7 @@ public:
     }
 
 private:
-    const TOCISvcCtx& svcCtx_;
+    TOCISvcCtx& svcCtx_;
     TOCIConnection& connection_;
     TOCIHandle handle_;
 };

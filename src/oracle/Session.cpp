@@ -203,14 +203,22 @@ void TOCIConnection::SetUpSession() {
     if (!Schema.empty()) SetCurrentSchema(Schema);
 }
 
+// One that the server refuses doesn't keep the others out; its error is raised at the end.
 void TOCIConnection::ApplyNlsParams() {
+    std::exception_ptr error;
     for (size_t i = 0; i < nls_.size(); ++i) {
-        if (nls_[i].SetByUser) SetNlsParam(TNlsParam(i), std::exchange(nls_[i].Value, {}));
+        try {
+            if (nls_[i].SetByUser) SetNlsParam(TNlsParam(i), std::exchange(nls_[i].Value, {}));
+        } catch (const EError&) {
+            if (!error) error = std::current_exception();
+        }
     }
+    if (error) std::rethrow_exception(error);
 }
 
 void TOCIConnection::CheckConnected() const {
-    if (!Connected) throw EError("Operation is not allowed when the connection is closed");
+    // A shared session may have ended with the connection that it belongs to.
+    if (!Connected || !svcCtx_->Handle()) throw EError("Operation is not allowed when the connection is closed");
 }
 
 void TOCIConnection::SetNlsParam(TNlsParam param, const std::string& value) {
@@ -329,6 +337,7 @@ std::string TOCIConnection::GetServerVersionFull() {
         char16_t buffer[255] = {};
         bool unicode = svcCtx_->Environment->Unicode;
         size_t size = unicode ? sizeof buffer : std::size(buffer);
+        auto call = svcCtx_->Lock();
         Check(svcCtx_->API.OCIServerVersion(svcCtx_->Handle(), svcCtx_->ErrorHandle(), buffer, uint32_t(size),
                                             oci::HandleSvcCtx));
         banner_ = TextFromOCI(buffer, size, unicode);
@@ -356,7 +365,7 @@ uint16_t TOCIConnection::GetServerVersionNumber() { return VersionTextToNumber(G
 const TOCIConnection::TCharset& TOCIConnection::GetCharset() {
     CheckConnected();
     if (charset_) return *charset_;
-    charset_.emplace();
+    TCharset charset;
     try {
         TInternalCommand command = AcquireInternalCommand();
         command->SetSQL(
@@ -374,12 +383,12 @@ const TOCIConnection::TCharset& TOCIConnection::GetCharset() {
             const TVariant value = command->Params()[i].GetValue();
             return value.HasValue() ? uint16_t(value.AsInt32()) : missing;
         };
-        charset_ = TCharset{read(1, 0), read(2, 1), read(3, 1)};
+        charset = TCharset{read(1, 0), read(2, 1), read(3, 1)};
     } catch (const EError&) {
         // The session works without.
     }
-    if (CharsetName.empty()) charset_->Id = GetUTF8CharsetId(GetServerVersionNumber());
-    return *charset_;
+    if (CharsetName.empty()) charset.Id = GetUTF8CharsetId(GetServerVersionNumber());
+    return charset_.emplace(charset);
 }
 
 uint16_t TOCIConnection::GetCharLength() {
@@ -424,7 +433,7 @@ void TOCIConnection::Ping() {
     const bool hasPing = svcCtx.API.OCIPing != &TNotLinked<TOciTable::FOCIPing>::Call;
     if (!hasPing || svcCtx.Home.Version() < firstWithPing || GetServerVersionNumber() < firstWithPing)
         return ExecuteInternalSQL("Begin Null; End;");
-    auto lock = svcCtx_->Lock();
+    auto call = svcCtx_->Lock();
     Check(svcCtx.API.OCIPing(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault));
 }
 

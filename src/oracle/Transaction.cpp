@@ -23,6 +23,7 @@ TOCIConnection& TOCITransaction::Connection(size_t index) const {
 }
 
 void TOCITransaction::StartTransaction() {
+    CheckIdle();
     TOCIConnection& connection = Connection();
     if (Connections().size() > 1 && Name.empty() && TransactionId.empty()) {
         throw EError("Cannot start distributed transaction without transaction name or XID");
@@ -30,7 +31,7 @@ void TOCITransaction::StartTransaction() {
     for (TQVConnection* each : Connections()) {
         if (!each->GetConnected()) throw EError("One of the connections in the transaction is not active");
     }
-    if (IsDistributed()) return StartBranches();
+    if (NeedsBranches() || !branches_.empty()) return StartBranches();
     End(true);
     std::string options;
     if (!RollbackSegment.empty()) {
@@ -49,27 +50,32 @@ void TOCITransaction::StartTransaction() {
 }
 
 void TOCITransaction::Commit() {
+    CheckIdle();
     if (IsDistributed()) CommitBranches();
     else End(true);
 }
 
 void TOCITransaction::Rollback() {
+    CheckIdle();
     if (IsDistributed()) EndBranches(&TOciTable::OCITransRollback);
     else End(false);
 }
 
+bool TOCITransaction::IsDistributed() const { return Active ? !branches_.empty() : NeedsBranches(); }
+
 void TOCITransaction::End(bool commit) {
     TOCIConnection& connection = Connection();
-    transactionId_.clear();
-    Active = false;
-    if (!std::exchange(NativeTransaction, true) || !connection.GetConnected()) return;
-    TOCISvcCtx& svcCtx = *connection.SvcCtx();
-    int32_t status;
-    {
-        auto lock = svcCtx.Lock();
-        auto end = commit ? svcCtx.API.OCITransCommit : svcCtx.API.OCITransRollback;
-        status = end(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault);
+    const bool isOwn = NativeTransaction() || connection.OwnsSession();
+    ResetActive();
+    if (!isOwn) return;
+    if (!connection.GetConnected()) {
+        if (commit) throw EError("Session is not connected");  // what was open is lost
+        return;
     }
+    TOCISvcCtx& svcCtx = *connection.SvcCtx();
+    auto call = svcCtx.Lock();
+    auto end = commit ? svcCtx.API.OCITransCommit : svcCtx.API.OCITransRollback;
+    const int32_t status = end(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault);
     if (status != oci::Success) connection.ProcessError(svcCtx, status, OnError);
 }
 
@@ -90,8 +96,7 @@ std::string TOCITransaction::AskTransactionId(bool activate) {
 
 bool TOCITransaction::DetectInTransaction(bool canActivate) {
     if (Active && !transactionId_.empty()) {
-        Active = AskTransactionId() == transactionId_;
-        if (!Active) transactionId_.clear();
+        if (AskTransactionId() != transactionId_) ResetActive();
     } else if (!Active && canActivate) {
         transactionId_ = AskTransactionId();
         Active = !transactionId_.empty();
@@ -102,6 +107,22 @@ bool TOCITransaction::DetectInTransaction(bool canActivate) {
 void TOCITransaction::AssignConnect(TQVTransaction& source) {
     TQVTransaction::AssignConnect(source);
     transactionId_ = static_cast<TOCITransaction&>(source).transactionId_;
+}
+
+void TOCITransaction::ResetActive() {
+    if (!branches_.empty()) return;  // a session was lost; Commit or Rollback ends the others and says so
+    TQVTransaction::ResetActive();
+    transactionId_.clear();
+}
+
+void TOCITransaction::ResetOptions() {
+    TQVTransaction::ResetOptions();
+    Name.clear();
+    RollbackSegment.clear();
+    TransactionId.clear();
+    qualifiers_.clear();
+    BranchTimeout = ResumeTimeout = 0;
+    Resume = false;
 }
 
 }  // namespace lumaris

@@ -14,7 +14,9 @@ class TOCIConnection;
 //
 // Over several connections, or one with a TransactionId, it is distributed: each server works
 // on a branch of its own, and Commit makes them agree first. Takes a client library, and a Name
-// or a TransactionId that is the same for all.
+// or a TransactionId that is the same for all. It ends where it began: connections that are added
+// or removed meanwhile count from the next one on. While it starts or ends, handlers can't start or
+// end it again: that raises.
 class TOCITransaction final : public TQVTransaction {
 public:
     std::string Name;
@@ -48,34 +50,41 @@ public:
 
     bool DetectInTransaction(bool canActivate) override;
     void AssignConnect(TQVTransaction& source) override;
+    void ResetActive() override;
+    void ResetOptions() override;
 
 private:
     TOCIConnection& Connection(size_t index = 0) const;
-    bool IsDistributed() const { return Connections().size() > 1 || !TransactionId.empty(); }
+    bool NeedsBranches() const { return Connections().size() > 1 || !TransactionId.empty(); }
+    // The open transaction, or else the next one.
+    bool IsDistributed() const;
     void End(bool commit);
     // The server opens a transaction when there is none, if it is told to.
     std::string AskTransactionId(bool activate = false);
 
     // DistributedTransaction.cpp
-    enum TOraTransactionState : uint8_t { tsInactive, tsActive, tsPrepared, tsFinished };
+    enum TOraTransactionState : uint8_t { tsActive, tsPrepared, tsFinished };
     struct TBranch {
-        TBytes Qualifier;
-        TOraTransactionState State = tsInactive;
-        TOCIHandle Handle;
+        TOCIConnection* Connection;
         TSvcCtxRef SvcCtx;  // of the session that works on it
+        TOCIHandle Handle;
+        TOraTransactionState State = tsActive;
     };
     using TEndCall = int32_t (*TOciTable::*)(void*, void*, uint32_t);
     void StartBranches();
-    void StartBranch(size_t index, uint32_t flags);
+    void StartBranch(TOCIConnection& connection, TByteView qualifier, uint32_t flags);
     void CommitBranches();
     void EndBranches(TEndCall call, uint32_t flags = 0);
     void LeaveBranches(TEndCall call) noexcept;
-    int32_t CallBranch(size_t index, TEndCall call, uint32_t flags);
-    void Check(size_t index, int32_t status);
+    void CallBranch(TBranch& branch, TEndCall call, uint32_t flags, TOraTransactionState next);
+    void Check(const TBranch& branch, int32_t status);
     void FreeBranches();
+    void CheckIdle() const;
 
-    std::string transactionId_;      // of the transaction that the server has open, once asked for
-    std::vector<TBranch> branches_;  // one for each connection
+    std::string transactionId_;       // of the transaction that the server has open, once asked for
+    std::vector<TBytes> qualifiers_;  // by the connections' places in the list
+    std::vector<TBranch> branches_;   // of the distributed transaction that is open
+    bool isBusy_ = false;             // its branches are being started or ended
 };
 
 }  // namespace lumaris

@@ -131,6 +131,30 @@ TEST_F(Connection, TheErrorHookDecides) {
     }
 }
 
+TEST_F(Connection, HandlersMayConnectByThemselves) {
+    for (bool givesUp : {false, true}) {
+        TLostConnection session;
+        session.Server = ":memory:";
+        session.Connect();
+        session.WorksAt = givesUp ? 3 : 1;
+        auto connect = [&] {
+            EXPECT_FALSE(givesUp && session.GetConnected());
+            session.Disconnect();
+            session.Connect();
+        };
+        session.OnError = [&](TErrorEvent& event) {
+            event.Reconnect = givesUp && event.ReconnectAttempt == 0;
+            if (!givesUp) connect();
+        };
+        session.OnReconnectError = connect;
+        bool fail = true;
+        session.DoError(EQVError(3113, "end of file"), fail);
+        EXPECT_TRUE(session.GetConnected());
+        EXPECT_EQ(session.GetServerVersion(), sqlite3_libversion());
+        session.Ping();
+    }
+}
+
 TEST_F(Connection, FindsParametersInTheText) {
     const char* cases[][3] = {
         // text, as the server gets it, names

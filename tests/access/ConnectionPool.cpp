@@ -146,12 +146,18 @@ TEST_F(ConnectionPool, ReturnedConnectionsAreAsNew) {
     connection->ExecuteInternalSQL("CREATE TABLE t (id INTEGER)");
     connection->AutoCommit = false;
     connection->OnError = [](TErrorEvent&) { ADD_FAILURE(); };
+    connection->ConvertLineBreaks = true;
+    connection->GetInternalTransaction().ReadOnly = true;
+    connection->GetInternalTransaction().OnError = [](const EQVError&, bool&) { ADD_FAILURE(); };
     connection->ExecuteInternalSQL("INSERT INTO t VALUES (1)");
     TQVConnectionPool::Return(std::move(connection));
 
     connection = connect();
     EXPECT_TRUE(connection->Reused);
     EXPECT_TRUE(connection->AutoCommit);
+    EXPECT_FALSE(connection->ConvertLineBreaks);
+    EXPECT_FALSE(connection->GetInternalTransaction().ReadOnly);
+    EXPECT_FALSE(connection->GetInternalTransaction().OnError);
     EXPECT_THROW(connection->ExecuteInternalSQL("nonsense"), EQVError);
     connection->ExecuteInternalSQL("INSERT INTO t VALUES (2)");
     TQVConnectionPool::Return(std::move(connection));

@@ -202,6 +202,36 @@ TEST_F(DistributedTransaction, BranchesAreKnownByTheirIdentifiers) {
     EXPECT_THROW(Transaction.StartTransaction(), EError);
 }
 
+// What is set or taken away meanwhile counts from the next one on.
+TEST_F(DistributedTransaction, EndsWhereItBegan) {
+    Transaction.Name = "ours";
+    Transaction.OnError = [&](const EQVError&, bool&) { EXPECT_THROW(Transaction.Rollback(), EError); };
+    const std::function<void()> changes[] = {
+        [&] { Transaction.SetBranchQualifier(4, TBytes{1}); },
+        [&] { Transaction.RemoveConnection(&Other); },
+    };
+    for (auto& change : changes) {
+        Transaction.StartTransaction();
+        change();
+        Library.Log.clear();
+        Transaction.Commit();
+        EXPECT_EQ(Library.Log, (TCalls{"prepare", "prepare", "commit 1000000", "commit 1000000", "leave", "leave"}));
+        EXPECT_FALSE(Transaction.Active);
+    }
+
+    // One that began in a single session is committed there.
+    Transaction.StartTransaction();
+    Transaction.AddConnection(&Other);
+    Library.Calls.clear();
+    Transaction.Commit();
+    EXPECT_EQ(Library.Log.back(), "commit 0");
+
+    Transaction.StartTransaction();
+    Library.Statuses["prepare"] = oci::Error;
+    EXPECT_THROW(Transaction.Commit(), EOraError);
+    EXPECT_FALSE(Transaction.Active);
+}
+
 // The server has undone the branch of a session that ended; so the others are rolled back too.
 TEST_F(DistributedTransaction, EndsWithoutTheSessionsThatAreGone) {
     Transaction.Name = "ours";
@@ -243,6 +273,36 @@ TEST_F(Client, FollowsTheSessionToAnotherServer) {
     EXPECT_EQ(callback(nullptr, nullptr, Library.Failover[1], 2, foError), 25410);
     Connection.OnFailover = [](TFailoverEvent, uint32_t) -> bool { throw EError("lost"); };
     EXPECT_EQ(callback(nullptr, nullptr, Library.Failover[1], 2, foError), 0);
+
+    // A format that the new server refuses keeps neither the others out nor the news.
+    Connection.SetProp(TOCIConnection::PropDateLanguage, "KLINGON");
+    Library.Errors["ALTER SESSION SET NLS_DATE_LANGUAGE='KLINGON'"] = {12705, "ORA-12705"};
+    bool isTold = false;
+    Connection.OnFailover = [&](TFailoverEvent event, uint32_t) { return isTold = event == foEnd, false; };
+    Library.Calls.clear();
+    callback(nullptr, nullptr, Library.Failover[1], 2, foEnd);
+    EXPECT_EQ(Library.Calls.back(), formats[0]);
+    EXPECT_TRUE(isTold);
+}
+
+TEST_F(Client, UsersByProxyNeedNoPassword) {
+    Library.Connect(Connection);
+    const std::pair<int, int> password(oci::HandleSession, oci::AttrPassword);
+    for (const char* text : {"", "secret"}) {
+        TOCIConnection user;
+        user.HomeName = "fake";
+        user.ProxyConnection = &Connection;
+        user.Username = "anna";
+        user.Password = text;
+        Library.Attributes.clear();
+        user.Connect();
+        EXPECT_EQ(Library.Attributes.contains(password), *text != 0);
+    }
+    TOCIConnection late;
+    late.HomeName = "fake";
+    late.ProxyConnection = &Connection;
+    Connection.Disconnect();
+    EXPECT_THROW(late.Connect(), EError);
 }
 
 // The direct path of a client: takes three rows at once, refuses some, and keeps the others.

@@ -1,0 +1,203 @@
+// What handlers and other threads do to sessions at the wrong moment.
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "../server/StandIn.h"
+#include "FakeClient.h"
+#include "oracle/Connection.h"
+#include "oracle/Transaction.h"
+#include "oranet/DirectApi.h"
+
+namespace lumaris {
+namespace {
+
+struct Handlers : Client {
+    Handlers() {
+        Library.Version = "19.3.0.0.0";
+        Library.Connect(Connection);
+    }
+
+    // The session is lost, and so is every new one until `Return`.
+    void Lose() {
+        Library.Errors["select lost"] = {3113, "ORA-03113: end-of-file on communication channel"};
+        Library.Errors["logon"] = {12541, "ORA-12541: TNS:no listener"};
+    }
+    void Return() { Library.Errors.clear(); }
+};
+
+// Who takes part in a transaction leaves its end to the other, but only that one.
+TEST_F(Handlers, ACommitCountsAfterTheSessionWasShared) {
+    TOCIConnection other;
+    Library.Connect(other);
+    TOCITransaction outer;  // works on the same connection
+    outer.AddConnection(&other);
+    TQVTransaction& source = Connection.GetInternalTransaction();
+    auto commits = [&](TQVTransaction& transaction) {
+        Library.Log.clear();
+        transaction.Commit();
+        return Library.Log == TCalls{"commit 0"};
+    };
+    for (TQVTransaction* transaction : {&other.GetInternalTransaction(), static_cast<TQVTransaction*>(&outer)}) {
+        auto share = [&] {
+            source.StartTransaction();
+            other.AssignConnect(&Connection);
+            outer.AssignConnect(source);
+            EXPECT_FALSE(transaction->NativeTransaction());
+        };
+        share();
+        EXPECT_FALSE(commits(*transaction));
+        share();
+        source.Rollback();
+        EXPECT_TRUE(commits(*transaction));
+        share();
+        other.Disconnect();
+        EXPECT_THROW(transaction->Commit(), EError);
+        share();
+        other.Disconnect();
+        Library.Connect(other);  // a session of its own
+        EXPECT_TRUE(commits(*transaction));
+        source.Rollback();
+    }
+}
+
+// Whoever asks a connection that is lost gets an error; who connects it, has it.
+TEST_F(Handlers, TheLostConnectionMayBeAskedAndConnected) {
+    struct TCase {
+        std::function<void()> Action;
+        bool Raises, IsConnected;
+    };
+    const TCase cases[] = {
+        {[&] { Connection.Ping(); }, true, false},
+        {[&] { Connection.GetServerVersion(); }, false, false},
+        {[&] { Connection.GetInternalTransaction().Rollback(); }, false, false},
+        {[&] { Connection.ExecuteInternalSQL("begin null; end;"); }, true, false},
+        {[&] { Connection.LimitWaiting({}); }, false, false},
+        {[&] { Connection.Disconnect(); }, false, false},
+        {[&] { Return(), Connection.Disconnect(), Connection.Connect(); }, false, true},
+    };
+    Connection.OnError = [](TErrorEvent& event) { event.Reconnect = event.ReconnectAttempt < 1; };
+    for (const TCase& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        Return();
+        Connection.Connect();
+        Lose();
+        bool hasRaised = false;
+        Connection.OnReconnectError = [&] {
+            try {
+                c.Action();
+            } catch (const EError&) { hasRaised = true; }
+        };
+        EXPECT_THROW(Connection.ExecuteInternalSQL("select lost"), EOraError);
+        EXPECT_EQ(hasRaised, c.Raises);
+        EXPECT_EQ(Connection.GetConnected(), c.IsConnected);
+        if (c.IsConnected) Connection.Ping();
+    }
+}
+
+TEST_F(Handlers, AConnectThatAHookSavedHasSucceeded) {
+    for (bool byItself : {false, true}) {
+        for (bool reexecutes : {false, true}) {
+            Connection.Disconnect();
+            Lose();
+            Connection.OnError = [&](TErrorEvent& event) {
+                Connection.OnError = nullptr;  // it isn't needed again
+                Return();
+                if (byItself) Connection.Connect();
+                event.Reconnect = !byItself;
+                event.Reexecute = reexecutes;
+            };
+            Connection.Connect();
+            EXPECT_TRUE(Connection.GetConnected());
+            Connection.Ping();
+            EXPECT_EQ(Library.Attached, 1);
+        }
+    }
+}
+
+TEST(SharedSession, MayBeBrokenWhileItComesAndGoes) {
+    TStandIn server;
+    SetDirectTable(&DirectTable());
+    TOCIConnection connection;
+    connection.Direct = true;
+    connection.Server = server.Address();
+    connection.Username = server.User();
+    connection.Password = server.Password();
+    std::atomic<bool> hasEnded = false;
+    std::thread breaker([&] {
+        while (!hasEnded) connection.BreakExec();
+    });
+    for (int i = 0; i < 30; ++i) {
+        try {
+            connection.Disconnect();
+            connection.Connect();
+            connection.ExecuteInternalSQL("begin null; end;");
+        } catch (const EError&) {
+            // It was broken.
+        }
+    }
+    hasEnded = true;
+    breaker.join();
+    connection.Disconnect();
+    SetDirectTable(nullptr);
+}
+
+TEST_F(Handlers, MayReconnectInsideOfACall) {
+    for (bool reexecutes : {false, true}) {
+        Library.Statuses["ping"] = oci::Error;
+        Connection.OnError = [&](TErrorEvent& event) {
+            event.Reconnect = true;
+            event.Reexecute = reexecutes;
+            Library.Statuses.clear();
+        };
+        if (reexecutes) EXPECT_THROW(Connection.Ping(), EFailOver);
+        else EXPECT_THROW(Connection.Ping(), EOraError);
+        Connection.Ping();
+    }
+}
+
+// Nobody else calls through a session until the error of a call has been read.
+class TFakeErrors : public TFakeServer {
+public:
+    std::function<void()> OnErrorGet;
+
+    TFakeErrors() {
+        errors = this;
+        static auto getBefore = table_.OCIErrorGet;
+        table_.OCIErrorGet = [](void* handle, uint32_t record, void* state, int32_t* code, void* buffer, uint32_t size,
+                                uint32_t type) -> int32_t {
+            if (auto action = std::exchange(errors->OnErrorGet, nullptr)) action();
+            return getBefore(handle, record, state, code, buffer, size, type);
+        };
+    }
+
+private:
+    static inline TFakeErrors* errors = nullptr;
+};
+
+TEST(SharedSession, ErrorsStayWithTheirThread) {
+    TFakeErrors server;
+    TOCIConnection connection;
+    connection.Direct = true;
+    connection.Connect();
+    server.Errors["begin mine; end;"] = {20001, "ORA-20001: mine"};
+    server.Errors["begin other; end;"] = {20002, "ORA-20002: other"};
+    auto codeOf = [&](const std::string& sql) {
+        try {
+            connection.ExecuteInternalSQL(sql);
+        } catch (const EOraError& error) { return error.ErrorCode(); }
+        return 0;
+    };
+    std::future<int> other;
+    server.OnErrorGet = [&] {
+        other = std::async(std::launch::async, codeOf, "begin other; end;");
+        EXPECT_EQ(other.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    };
+    // While a handler runs, the others go on.
+    connection.OnError = [&](TErrorEvent&) { EXPECT_EQ(other.get(), 20002); };
+    EXPECT_EQ(codeOf("begin mine; end;"), 20001);
+}
+
+}  // namespace
+}  // namespace lumaris
