@@ -32,13 +32,9 @@ struct TParamValues {
 
     // Raises the exception that is being handled, with a note that tells the value it is about.
     [[noreturn]] void RaiseFor(size_t row) const {
-        try {
-            throw;
-        } catch (const TPythonErrorSet&) {
-        } catch (const std::exception& error) { SetError("OperationalError", error); }
-        AddNote(Format("The value of parameter `%s`%s is of type `%s`", Name,
-                       Rows->IsMany ? Format(" in rows[%d]", row) : std::string(), Py_TYPE(Values[row])->tp_name));
-        throw TPythonErrorSet();
+        RaiseWithNote(Format("The value of parameter `%s`%s is of type `%s`", Name,
+                             Rows->IsMany ? Format(" in rows[%d]", row) : std::string(),
+                             Py_TYPE(Values[row])->tp_name));
     }
 };
 
@@ -385,8 +381,12 @@ TParamRows::TParamRows(PyObject* container, bool many) : IsMany(many), IsNone(!m
     PyRef runs = ReadContainer(container, false);
     if (PyDict_Check(runs.Get())) runs = Check(PyDict_Values(runs.Get()));
     // An iterator among the items may change the list that they stand in.
-    for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(runs.Get()); ++i)
-        Runs.push_back(ReadContainer(PyRef::Borrow(PySequence_Fast_GET_ITEM(runs.Get(), i)).Get()));
+    for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(runs.Get()); ++i) {
+        PyRef run = PyRef::Borrow(PySequence_Fast_GET_ITEM(runs.Get(), i));
+        try {
+            Runs.push_back(ReadContainer(run.Get()));
+        } catch (const EError&) { RaiseWithNote(Format("rows[%d] is of type `%s`", i, Py_TYPE(run.Get())->tp_name)); }
+    }
     if (Runs.size() > INT32_MAX) throw EError("too many parameter rows");
     FindNotATime();
 }

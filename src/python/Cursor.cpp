@@ -134,8 +134,10 @@ PyRef TPythonCursor::ParamValues() const {
     for (size_t i = 0; i < params.Count(); ++i) {
         // A REF CURSOR has no Python value: its rows are fetched from here.
         bool isCursor = params[i].GetDataType() == fdtCursor;
-        PyRef value = isCursor ? PyRef::Borrow(Py_None) : NewPythonValue(params[i].GetValue());
-        PyTuple_SET_ITEM(values.Get(), Py_ssize_t(i), value.Release());
+        try {
+            PyRef value = isCursor ? PyRef::Borrow(Py_None) : NewPythonValue(params[i].GetValue());
+            PyTuple_SET_ITEM(values.Get(), Py_ssize_t(i), value.Release());
+        } catch (...) { RaiseWithNote(Format("The value is in parameter `%s`", params[i].GetName())); }
     }
     return values;
 }

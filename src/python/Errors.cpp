@@ -86,21 +86,15 @@ void SetError(const char* name, const std::exception& error) {
     PyErr_SetObject(errorClass, instance.Get());
 }
 
-void AddNote(const std::string& note) {
-#if PY_VERSION_HEX >= 0x030C0000
+void RaiseWithNote(const std::string& note) {
+    try {
+        throw;
+    } catch (const TPythonErrorSet&) {
+    } catch (const std::exception& error) { SetError("OperationalError", error); }
     PyRef error = PyRef::Steal(PyErr_GetRaisedException());
-#else
-    PyObject *type, *value, *trace;
-    PyErr_Fetch(&type, &value, &trace);
-    PyErr_NormalizeException(&type, &value, &trace);
-    PyRef error = PyRef::Borrow(value);
-#endif
     if (error && !PyRef::Steal(PyObject_CallMethod(error.Get(), "add_note", "s", note.c_str()))) PyErr_Clear();
-#if PY_VERSION_HEX >= 0x030C0000
     PyErr_SetRaisedException(error.Release());
-#else
-    PyErr_Restore(type, value, trace);
-#endif
+    throw TPythonErrorSet();
 }
 
 void Raise(const char* name, const std::string& message) {

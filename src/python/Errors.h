@@ -29,8 +29,9 @@ void SetError(const char* name, const std::exception& error);
 [[noreturn]] void Raise(const char* name, const std::string& message);
 [[noreturn]] void Raise(PyObject* errorClass, const std::string& message);
 
-// Adds a line to the interpreter's error, which tracebacks show beneath its message.
-void AddNote(const std::string& note);
+// Raises the exception that is being handled as the interpreter's error, with a line that tracebacks
+// show beneath its message. REQUIRES: a catch clause.
+[[noreturn]] void RaiseWithNote(const std::string& note);
 
 // Throws when a call of the interpreter failed; passes on its result otherwise.
 inline PyRef Check(PyObject* newReference) {

@@ -318,14 +318,17 @@ TRowReader::TRowReader(TOCIRecordSet& recordSet) {
 PyRef TRowReader::Read(const uint8_t* record, TPythonCursorRowType rowType) const {
     auto count = Py_ssize_t(columns_.size());
     PyRef row = Check(rowType == rtTuple ? PyTuple_New(count) : rowType == rtList ? PyList_New(count) : PyDict_New());
-    for (Py_ssize_t i = 0; i < count; ++i) {
-        const TColumn& column = columns_[size_t(i)];
-        bool isNull = Load<int16_t>(record + column.NullOffset) == -1;
-        PyObject* value = isNull ? NewNone() : CheckValue(column.Read(column, record));
-        if (rowType == rtTuple) PyTuple_SET_ITEM(row.Get(), i, value);
-        else if (rowType == rtList) PyList_SET_ITEM(row.Get(), i, value);
-        else Check(PyDict_SetItem(row.Get(), column.Name.Get(), PyRef::Steal(value).Get()));
-    }
+    Py_ssize_t i = 0;
+    try {
+        for (; i < count; ++i) {
+            const TColumn& column = columns_[size_t(i)];
+            bool isNull = Load<int16_t>(record + column.NullOffset) == -1;
+            PyObject* value = isNull ? NewNone() : CheckValue(column.Read(column, record));
+            if (rowType == rtTuple) PyTuple_SET_ITEM(row.Get(), i, value);
+            else if (rowType == rtList) PyList_SET_ITEM(row.Get(), i, value);
+            else Check(PyDict_SetItem(row.Get(), column.Name.Get(), PyRef::Steal(value).Get()));
+        }
+    } catch (...) { RaiseWithNote(Format("The value is in column `%s`", columns_[size_t(i)].Field->Name)); }
     // No value of a row refers back to it, so the garbage collector has no work with it.
     if (rowType == rtTuple) PyObject_GC_UnTrack(row.Get());
     return row;

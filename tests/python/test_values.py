@@ -134,12 +134,14 @@ class ValuesTest(DatabaseTest):
         cases = [(self.cursor.execute, (1, decimal.Decimal(1)), "`second` is of type `decimal.Decimal`"),
                  (self.cursor.execute, {"second": 1, "first": [2]}, "`first` is of type `list`"),
                  (self.cursor.executemany, rows, "`second` in rows[3] is of type `int`"),
-                 (self.cursor.executemany, [(1, 2), (3, object())], "`second` in rows[1] is of type `object`")]
+                 (self.cursor.executemany, [(1, 2), (3, object())], "`second` in rows[1] is of type `object`"),
+                 (self.cursor.executemany, [(1, 2), {1, 2}], "rows[1] is of type `set`"),
+                 (lambda *_: self.query("select 1 a, interval '1' day b from dual"), (), "column `B`")]
         for call, values, place in cases:
             with self.subTest(place), self.assertRaises(oracle.OperationalError) as caught:
                 call(insert, values)
-            self.assertEqual(caught.exception.__notes__, ["The value of parameter " + place])
-        self.assertRegex(str(caught.exception), "^unsupported value type$")
+            self.assertTrue(caught.exception.__notes__[0].endswith(place), caught.exception.__notes__)
+            self.assertIn(str(caught.exception), ("unsupported value type", "invalid parameter value"))
 
     def test_a_time_that_is_none_is_refused(self):
         """As data frames mark a missing one: a subclass, unequal to itself."""
