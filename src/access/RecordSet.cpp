@@ -36,15 +36,20 @@ void TQVRecordSet::CheckFieldDescs() {
 
 void TQVRecordSet::InternalOpen(bool reopen) {
     fetchCanceled_ = false;
+    const TEpoch::TMark mark = rows_.Mark();
+    auto tell = [&](bool succeeded) {
+        if (OnAfterExecFetch && mark.IsCurrent()) OnAfterExecFetch(succeeded);
+    };
     try {
         try {
             ExecuteAndFetch(reopen);
         } catch (...) {
-            if (OnAfterExecFetch) OnAfterExecFetch(false);
+            tell(false);
             throw;
         }
-        if (OnAfterExecFetch) OnAfterExecFetch(true);
+        tell(true);
     } catch (...) {
+        if (!mark.IsCurrent()) throw;
         if (!Prepared()) InternalUnprepare();
         if (command_->GetCursorState() > csExecuting) command_->SetCursorState(Prepared() ? csPrepared : csInactive);
         throw;
@@ -52,7 +57,9 @@ void TQVRecordSet::InternalOpen(bool reopen) {
 }
 
 void TQVRecordSet::ExecuteAndFetch(bool reopen) {
+    const TEpoch::TMark mark = rows_.Mark();
     ExecuteCommand(command_->BatchIters, command_->BatchOffset);
+    if (!mark.IsCurrent()) return;
     if (!reopen) CheckFieldDescs();
     if (fetchAll_) FetchAll();
     else FetchBlock(false);
@@ -78,9 +85,10 @@ void TQVRecordSet::Reopen() {
     if (IsFullReopen() || !Active()) return TMemData::Reopen();
     if (command_->GetCursorState() > csPrepared) command_->SetCursorState(csPrepared);
     FreeData();
+    const TEpoch::TMark mark = rows_.Mark();
     if (OnReopen) OnReopen();
-    InternalOpen(true);
-    if (IsFilterActive()) FilterUpdated();
+    if (mark.IsCurrent()) InternalOpen(true);
+    if (mark.IsCurrent() && IsFilterActive()) FilterUpdated();
 }
 
 // Fetching
@@ -97,32 +105,39 @@ void TQVRecordSet::FetchAll() {
 bool TQVRecordSet::BeforeFetch() {
     if (fetchCanceled_) throw EError("Query opening was canceled during data fetching");
     bool cancel = false;
+    const TEpoch::TMark mark = rows_.Mark();
     if (OnBeforeFetch) OnBeforeFetch(cancel);
+    if (!mark.IsCurrent()) return false;
     const TCursorState state = command_->GetCursorState();
     if (cancel && (state == csFetching || state == csFetchingAll)) command_->SetCursorState(csFetched);
-    return !cancel;
+    return !cancel && state != csInactive;
 }
 
 void TQVRecordSet::AfterFetch() {
     if (OnAfterFetch) OnAfterFetch();
-    for (TData* view : attachedDatas_)
+    for (TData* view : std::vector(attachedDatas_)) {
+        if (std::ranges::find(attachedDatas_, view) == attachedDatas_.end()) continue;  // a handler closed it
         if (auto* rows = dynamic_cast<TQVRecordSet*>(view); rows && rows->OnDataChanged) rows->OnDataChanged();
+    }
 }
 
 bool TQVRecordSet::FetchBlock(bool fetchBack) {
     if (parent_) return static_cast<TQVRecordSet*>(parent_)->FetchBlock(fetchBack);
     if (fetchBack && !CanFetchBack()) return false;
     bool fetched = false;
+    const TEpoch::TMark mark = rows_.Mark();
     if (!FetchedAll()) {
         const bool goesOn = BeforeFetch();
         try {
             if (goesOn) fetched = Fetch(fetchBack);
         } catch (...) {
+            if (!mark.IsCurrent()) throw;
             (fetchBack ? bof_ : eof_) = true;
             AfterFetch();
             throw;
         }
-        if (goesOn) AfterFetch();
+        if (goesOn && mark.IsCurrent()) AfterFetch();
+        if (!mark.IsCurrent()) return false;
     }
     if (UnprepareAfterFetch() && Prepared() && command_->GetCursorState() == csFetched) {
         TParsedSQLType type = command_->ParsedSQLType;  // the fields stay in use
@@ -146,24 +161,34 @@ bool TQVRecordSet::Fetch(bool fetchBack) {
         }
     }
     uint32_t count = 0;
+    const TEpoch::TMark mark = rows_.Mark();
+    fetched_ = block;
     try {
         for (uint32_t i = 0; changesOffset_ && i < block->ItemCount; ++i) ClearChanges(blocks.Record(block, i));
         InitFetchedBlock(block);
         count = FetchRowsInto(block);
+        if (!mark.IsCurrent()) return false;
         if (count) ProcessFetchedBlock(block, count);
     } catch (...) {
-        FreeBlockValues(block);
-        blocks.FreeBlock(block);
+        if (mark.IsCurrent()) FreeFetched();
         throw;
     }
-    if (count) {
-        LinkBlock(block, count, fetchBack, KeepsOneBlock());
-    } else {
-        FreeBlockValues(block);
-        blocks.FreeBlock(block);
-    }
+    if (count) LinkBlock(std::exchange(fetched_, nullptr), count, fetchBack, KeepsOneBlock());
+    else FreeFetched();
     if (!count || FetchedAll()) FreeFetchBuffer();
     return count != 0;
+}
+
+void TQVRecordSet::FreeFetched() {
+    TBlock* block = std::exchange(fetched_, nullptr);
+    if (!block) return;
+    FreeBlockValues(block);
+    BlockMan().FreeBlock(block);
+}
+
+void TQVRecordSet::FreeData() {
+    FreeFetched();
+    TMemData::FreeData();
 }
 
 void TQVRecordSet::SetFetchRows(int32_t rows) {

@@ -103,6 +103,7 @@ protected:
     void InternalOpen(bool reopen) override;
     void InternalClose() override;
     void InternalInitFields() override;
+    void FreeData() override;
     void InitRecordSize() override;
     void ClearFields() override;
     void CheckIndexFieldNames() override;
@@ -151,6 +152,7 @@ protected:
 
 private:
     void AfterFetch();
+    void FreeFetched();
     const TQVMapRule* FindMapRule(std::string_view name, uint16_t dbType, int32_t dbLength, int32_t dbScale) const;
     void MapField(TQVFieldDesc& field) const;
     [[noreturn]] void RaiseMappingError(const TQVFieldDesc& field, TConvertStatus status,
@@ -160,6 +162,7 @@ private:
 
     std::unique_ptr<TQVCommand> command_;
     TRef<TSharedObject> convertedObject_;  // what GetFieldData gave the address of
+    TBlock* fetched_ = nullptr;            // on its way into the cache, while an error hook may close the rows
     int32_t fetchRows_ = 25;
     bool uniDirectional_ = false;
     bool fetchAll_ = false;

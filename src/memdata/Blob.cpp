@@ -56,6 +56,15 @@ void TQVBlobData::Append(size_t count) {
     isNull_ = false;
 }
 
+void TQVBlobData::GiveBackRoom() {
+    if (size_ == capacity_) return;
+    if (size_ == 0) return SetSize(0);
+    if (void* data = std::realloc(data_, size_)) {
+        data_ = static_cast<uint8_t*>(data);
+        capacity_ = size_;
+    }
+}
+
 TBlob::TBlob(bool isUnicode) : data_(MakeRef<TQVBlobData>()), isUnicode_(isUnicode) {}
 
 void TBlob::Show(TRef<TQVBlobData> data) {

@@ -34,6 +34,7 @@ public:
     // then says with Append how many there are. The next change ends the span.
     std::span<uint8_t> Reserve(size_t count);
     void Append(size_t count);
+    void GiveBackRoom();  // what no value needed
 
 private:
     ~TQVBlobData() override;
@@ -114,6 +115,7 @@ public:
     // Bytes that arrive from the server: no rollback copy is taken. See TQVBlobData.
     std::span<uint8_t> Reserve(size_t count) { return OwnData().Reserve(count); }
     void Append(size_t count) { OwnData().Append(count); }
+    void GiveBackRoom() { OwnData().GiveBackRoom(); }
 
     void EnableRollback() { cached_ = true; }
     bool HasRollback() const { return bool(rollback_); }

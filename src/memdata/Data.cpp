@@ -27,10 +27,12 @@ void TData::Unprepare() {
 }
 
 void TData::Open() {
-    if (active_) return;
+    if (active_ || opening_) return;
+    InitData();
+    opening_ = true;
     try {
-        InitData();
         InternalOpen(false);
+        if (!opening_) return;  // a handler has closed it, and may have opened it again
         if (filter_) {
             try {
                 filter_->Parse();
@@ -40,20 +42,24 @@ void TData::Open() {
             }
         }
     } catch (...) {
-        FreeData();
-        if (filter_) filter_->Clear();
+        if (opening_) {
+            opening_ = false;
+            FreeData();
+            if (filter_) filter_->Clear();
+        }
         throw;
     }
+    opening_ = false;
     active_ = true;
 }
 
 void TData::Close() {
     TAllSteps steps;
-    if (active_) {
+    if (active_ || opening_) {
         steps.Run([&] { CloseViews(); });
         steps.Run([&] { parent_ ? DetachFromData() : InternalClose(); });
     }
-    active_ = false;
+    active_ = opening_ = false;
     FreeData();
     if (AutoInitFields && !prepared_) ClearFields();
     if (filter_) filter_->Clear();
@@ -87,7 +93,10 @@ void TData::Reopen() {
     Open();
 }
 
-void TData::InitData() { bof_ = eof_ = true; }
+void TData::InitData() {
+    rows_.Renew();
+    bof_ = eof_ = true;
+}
 
 void TData::CreateInternalObjects() {
     ResetFormat();

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/Epoch.h"
 #include "base/Variant.h"
 #include "memdata/Blocks.h"
 #include "memdata/RecordFormat.h"
@@ -32,6 +33,9 @@ struct TRecBookmark {
     int32_t Order = -1;
 };
 
+// Handlers may close this data and open it again, in the middle of an Open too: what was going
+// on then ends, and leaves the new rows alone. REQUIRES: no handler destroys its own data.
+//
 // REQUIRES of every concrete class: its destructor calls CloseAtEnd, while the hooks
 // that it overrides are still there.
 class TData : public TRecordFormat {
@@ -161,8 +165,10 @@ protected:
 
     void CloseAtEnd() noexcept;  // Close, with no exception
 
+    TEpoch rows_;  // renewed when all records go: whoever calls a handler asks it before going on
     std::shared_ptr<TFilter> filter_;
     bool active_ = false, prepared_ = false;
+    bool opening_ = false;  // not active yet
     bool bof_ = true, eof_ = true;
     uint8_t* exprRecBuf_ = nullptr;
     bool cachedUpdates_ = false;

@@ -41,7 +41,8 @@ bool TRecordFormat::GetField(const TFieldDesc& field, uint8_t* record, void* des
     const bool isNull = GetNull(field, record);
     if (!dest) return !isNull;
     const bool hasObject = field.IsByRef && !IsHeapDataType(field.DataType) && field.DataType != fdtVariant;
-    if (isNull && !hasObject) return false;
+    const bool isConverted = convert && field.GetDataType() != field.DataType;
+    if (isNull && (!hasObject || isConverted)) return false;
 
     auto* out = static_cast<uint8_t*>(dest);
     if (field.HasParent()) {

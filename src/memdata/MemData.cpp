@@ -97,7 +97,7 @@ void TMemData::InitFields() {
 }
 
 void TMemData::ClearFields() {
-    if (Active()) FreeData();  // without fields nobody can read the records, or free them
+    if (active_ || opening_) FreeData();  // without fields nobody can read the records, or free them
     ClearIndexFields();
     TData::ClearFields();
 }
@@ -197,18 +197,24 @@ void TMemData::FreeBlockValues(TBlock* block) {
 
 // Navigation
 
-// The next record on the way, or nullptr at the end of the data.
-TItem* TMemData::FetchNext(bool fetchBack) {
+// Finds the next record on the way, none at the end of the data. False when an event of the fetch
+// has closed these rows: then there is nothing to go on with.
+bool TMemData::FetchNext(TItem*& item, bool fetchBack) {
     TMemData& data = parent_ ? *Source() : *this;
+    const TEpoch::TMark mark = rows_.Mark();
+    item = nullptr;
     try {
-        if (!data.FetchBlock(fetchBack)) return nullptr;
+        const bool hasMore = data.FetchBlock(fetchBack);
+        if (!mark.IsCurrent()) return false;
+        if (hasMore) item = fetchBack ? data.fetchedLast_ : data.fetchedFirst_;
     } catch (...) {
+        if (!mark.IsCurrent()) throw;
         // Whoever reads on in spite of the error doesn't fetch again and again.
         currentItem_ = nullptr;
         (fetchBack ? bof_ : eof_) = true;
         throw;
     }
-    return fetchBack ? data.fetchedLast_ : data.fetchedFirst_;
+    return true;
 }
 
 void TMemData::SetCurrentItem(TItem* item) {
@@ -220,7 +226,8 @@ void TMemData::GetNextRecord(uint8_t* record) {
     if (GetEof() && !(bof_ && GetFirstItem())) return;
     TItem* item = currentItem_ ? Next(currentItem_) : GetFirstItem();
     for (;; item = Next(item)) {
-        if (!item && !(item = FetchNext())) {
+        if (!item && !FetchNext(item)) return;
+        if (!item) {
             currentItem_ = nullptr;
             eof_ = true;
             bof_ = !GetFirstItem();
@@ -236,7 +243,8 @@ void TMemData::GetPriorRecord(uint8_t* record) {
     if (GetBof()) return;
     TItem* item = currentItem_ ? Prev(currentItem_) : GetLastItem();
     for (;; item = Prev(item)) {
-        if (!item && !(item = FetchNext(true))) {
+        if (!item && !FetchNext(item, true)) return;
+        if (!item) {
             currentItem_ = nullptr;
             bof_ = true;
             eof_ = !GetLastItem();
@@ -378,8 +386,8 @@ void TMemData::DeleteRecord() {
     if (!CachedUpdates()) DeleteItem(currentItem_);
     // The row behind the last one takes its place.
     if (!wasLast) return;
-    TItem* next = FetchNext();
-    if (next && !stays) SetCurrentItem(next);
+    TItem* next = nullptr;
+    if (FetchNext(next) && next && !stays) SetCurrentItem(next);
 }
 
 void TMemData::MoveToAvailableRecord(uint8_t* record) {
@@ -450,8 +458,10 @@ void TMemData::SetFilterItemTypes(uint8_t types) {
 void TMemData::SetRecNo(int32_t number) {
     if (number <= list_->CountBefore()) return;
     TItem* item;
-    while (!(item = list_->Find(number, currentItem_)))
-        if (!FetchNext()) break;
+    while (!(item = list_->Find(number, currentItem_))) {
+        if (!FetchNext(item)) return;
+        if (!item) break;
+    }
     if (item) SetCurrentItem(item);
     else if (!currentItem_ && !bof_) SetToEnd();  // the fetches have taken the record away
 }

@@ -155,7 +155,7 @@ private:
     void FreeRecord(TItem* item);
     TMemData* Source() const { return static_cast<TMemData*>(parent_); }
     bool SourceDoes(const std::function<void(TMemData&)>& edit);
-    TItem* FetchNext(bool fetchBack = false);
+    bool FetchNext(TItem*& item, bool fetchBack = false);
     void JudgeAnew(TItem* item);
     bool IsFiltered() const { return IsFilterActive() || FinalFilterFunc; }
     bool JudgeRecord(TItem* item);

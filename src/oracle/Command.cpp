@@ -78,6 +78,7 @@ void TOCICommand::CheckSession() const {
 
 void TOCICommand::CheckActive() const {
     if (GetCursorState() == csInactive) throw EError("Cursor must be opened");
+    if (cursor_->GetSvcCtx() != svcCtx_ || !svcCtx_->Handle()) throw EError("Session is not connected");
 }
 
 const TSvcCtxRef& TOCICommand::CurrentSvcCtx() {
@@ -118,6 +119,7 @@ void TOCICommand::Reparse() {
 }
 
 void TOCICommand::PrepareText() {
+    ++parseNumber_;
     {
         auto lock = svcCtx_->Lock();
         Check(cursor_->Prepare(text_.Text(), StatementCache && oraConnection_->StatementCache));
@@ -172,6 +174,12 @@ bool TOCICommand::IsBlock() const {
     if (sqlType_ != SqlUnknown) return sqlType_ == SqlBlock;
     int word = FirstWord(GetSQL());
     return word == kwBegin || word == kwDeclare;
+}
+
+// The direct protocol compares what the server tells with every run.
+uint32_t TOCICommand::DescriptionNumber() {
+    if (!IsOwnCursor()) return 0;
+    return svcCtx_->Home.IsDirect() ? StmtAttr(oci::AttrDescriptionNumber) : parseNumber_;
 }
 
 // They belong to the statement that brought them: nobody may read them after it.

@@ -139,11 +139,13 @@ public:
 
     // How the NUMBER, TIMESTAMP... column becomes a field when no rule says otherwise.
     uint16_t GetDefaultFieldType(uint16_t dbType, int32_t length, int32_t scale, bool longStrings) const;
-    // A number that changes when the server describes other columns than before; 0 where only
-    // a new description can tell.
+    // Another number means that the columns may be others. 0, which never says that they are the
+    // same, when the command doesn't work on its own cursor.
     uint32_t DescriptionNumber();
     // Brings the description of a query's columns without running it.
     void DescribeQuery();
+    // Raises when there is no cursor to read from, or when its session has ended.
+    void CheckActive() const;
     // Fetches up to `rows` rows into the defines; the state becomes csFetched behind the last.
     uint32_t FetchRows(uint32_t rows);
     // Of a scrollable query: from the row `offset` on (foAbsolute), or the last one.
@@ -179,7 +181,6 @@ private:
     void Fail(int32_t status);
     void PrepareText();
     void CheckSession() const;
-    void CheckActive() const;
 
     // Binding and execution
     void ExecutePrepared();
@@ -208,6 +209,7 @@ private:
     int64_t fetchedRows_ = 0;
     int32_t errorOffset_ = 0;
     std::string rowId_;
+    uint32_t parseNumber_ = 0;
 };
 
 }  // namespace lumaris

@@ -368,14 +368,8 @@ uint32_t TOCICommand::FetchRows(uint32_t rows) {
         status =
             svcCtx_->API.OCIStmtFetch(cursor_->GetOCIStmt(), svcCtx_->ErrorHandle(), rows, fetchNext, oci::ModeDefault);
     }
-    if (status != oci::NoData && status != oci::Success) {
-        try {
-            Check(status);
-        } catch (...) {
-            Unprepare();
-            throw;
-        }
-    }
+    if (status != oci::NoData) Check(status);
+    if (GetCursorState() <= csPrepared) return 0;  // closed by who was told of a warning
     // The server counts in 32 bits; a long query passes that more than once.
     uint32_t fetched = StmtAttr(oci::AttrRowCount) - uint32_t(fetchedRows_);
     fetchedRows_ += fetched;

@@ -22,25 +22,8 @@ bool IsNumberSubType(uint16_t type) { return type == fdtFloat || (type >= fdtNum
 
 }  // namespace
 
-uint32_t TOCICommand::DescriptionNumber() {
-    return svcCtx_->Home.IsDirect() ? StmtAttr(oci::AttrDescriptionNumber) : 0;
-}
-
-// Fields stay while the server describes the same columns and the rules are the same.
-bool TOCIRecordSet::NeedDescribeFields() {
-    if (TQVRecordSet::NeedDescribeFields()) return true;
-    if (!std::exchange(reparsed_, false)) return false;
-    return !descriptionNumber_ || descriptionNumber_ != Command().DescriptionNumber() || mapRevision_ != MapRevision();
-}
-
-// Of the rules that fields depend on.
-uint32_t TOCIRecordSet::MapRevision() const {
-    return MapRules.Revision() + Command().Connection()->MapRules.Revision();
-}
-
 void TOCIRecordSet::InternalInitFieldDescs() {
-    columns_.clear();
-    descriptionNumber_ = 0;
+    ForgetColumns();
     if (!RowsReturn()) return;
     TOCICommand& command = Command();
     if (command.IsOwnCursor() && command.GetCursorState() < csExecuted) command.DescribeQuery();
@@ -49,8 +32,7 @@ void TOCIRecordSet::InternalInitFieldDescs() {
     uint32_t count = svcCtx->GetAttr(command.GetCursor()->GetOCIStmt(), oci::HandleStmt, oci::AttrParamCount);
     for (uint32_t position = 1; position <= count; ++position) DescribeColumn(position);
     PlanColumns();
-    descriptionNumber_ = command.DescriptionNumber();
-    mapRevision_ = MapRevision();
+    madeOf_ = Description();
     bool hasLobs =
         std::any_of(columns_.begin(), columns_.end(), [](auto& column) { return IsLobType(column.Field->DataType); });
     constexpr size_t maxQueries = 1000;
@@ -79,6 +61,7 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
     bool isNational = (type == oci::TypeChar || type == oci::TypeFixedChar || type == oci::TypeClob) &&
                       get(oci::AttrCharsetForm) == 2;
     bool countsCharacters = false;
+    int32_t digits = 0;
     switch (type) {
         case oci::TypeChar:
         case oci::TypeFixedChar:
@@ -95,6 +78,8 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
             } else if (field.DBLength == 0) {  // NUMBER
                 field.DBLength = 39;
                 if (scale <= 0) scale = 39;
+            } else {  // 12345000 is a NUMBER(5,-3), 0.00012345 a NUMBER(5,8)
+                digits = scale < 0 ? field.DBLength - scale : std::max(field.DBLength, scale + 1);
             }
             field.DBScale = std::abs(scale);
             break;
@@ -121,7 +106,7 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
         if (type == oci::TypeObject && field.ObjectType->DataType == fdtXML) field.DBType = dbtXML;
         if (type == oci::TypeObject && field.ObjectType->DataType == fdtAnyData) field.DBType = dbtAnyData;
     }
-    ChooseFieldType(field, countsCharacters);
+    ChooseFieldType(field, countsCharacters, digits);
     field.Required = get(oci::AttrIsNull) == 0 && field.Name != "ROWID";
     field.ReadOnly = Command().Connection()->KeepObjectTypes && IsStructuredType(field.DataType);
     // Attributes are fields too, for those who read by name.
@@ -129,7 +114,7 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
         InitObjectFields(*field.ObjectType, &field);
 }
 
-void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) const {
+void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters, int32_t digits) const {
     const TOCICommand& command = Command();
     uint16_t subType = TOraConverterManager::GetSubDataType(field.DBType);
     if (field.DBType == dbtNumber && field.DBLength == 39 && field.DBScale == 39) subType = fdtNumberFloat;
@@ -155,7 +140,8 @@ void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) 
     if (IsNumberSubType(subType)) {
         length = subType == fdtBinaryFloat || subType == fdtBinaryDouble ? 38 : field.DBLength;
         scale = subType == fdtBinaryFloat || subType == fdtBinaryDouble ? 127 : field.DBScale;
-        if (type == fdtString || type == fdtWideString) length = length == 0 || scale > 39 ? 132 : length + 2;
+        if (type == fdtString || type == fdtWideString)
+            length = length == 0 || scale > 39 ? 132 : std::max(length, digits) + 2;
         else if (type == fdtBCD) length = std::min(length, 18), scale = std::min(scale, 4);
         else if (type == fdtFMTBCD) length = std::min(length, 32), scale = std::min(scale, length);
     } else {

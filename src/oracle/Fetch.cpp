@@ -135,7 +135,7 @@ void TOCIRecordSet::PlanColumns() {
 
 void TOCIRecordSet::FreeFetchBuffer() {
     if (fetchBuffer_.empty()) return;
-    const TSvcCtxRef& svcCtx = Command().CurrentSvcCtx();
+    const TSvcCtxRef svcCtx = std::move(bufferSession_);
     for (const TColumn& column : columns_) {
         if (!column.HasHandles() && !column.HasInstances()) continue;
         for (size_t at = column.BufferOffset; at < fetchBuffer_.size(); at += rowSize_) {
@@ -262,9 +262,13 @@ int32_t TOCIRecordSet::TakePiece(void* context, void*, uint32_t row, void** buff
 uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
     TOCICommand& command = Command();
     if (command.GetCursorState() < csBound) return 0;
-    const TSvcCtxRef& svcCtx = command.CurrentSvcCtx();
+    command.CheckActive();
+    const TSvcCtxRef svcCtx = command.CurrentSvcCtx();
     auto lock = svcCtx->Lock();
-    if (rowSize_ && fetchBuffer_.empty()) fetchBuffer_.resize(size_t(rowSize_) * FetchRows());
+    if (rowSize_ && fetchBuffer_.empty()) {
+        fetchBuffer_.resize(size_t(rowSize_) * FetchRows());
+        bufferSession_ = svcCtx;
+    }
     // The rows before took their handles along.
     for (const TColumn& column : columns_) {
         if (!column.HasHandles()) continue;
@@ -277,13 +281,16 @@ uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
         }
     }
     for (TColumn& column : columns_) DefineColumn(column, block);
+    if (lock) lock.unlock();
+    const TEpoch::TMark mark = rows_.Mark();
     uint32_t count;
     try {
         count = IsScrollable() ? FetchScrolled() : command.FetchRows(block->ItemCount);
     } catch (...) {
-        prepared_ = command.GetPrepared();
+        if (mark.IsCurrent() && !IsScrollable()) BreakOff();
         throw;
     }
+    if (!mark.IsCurrent()) return 0;
     for (TColumn& column : columns_) {
         if (column.Pieces) column.Pieces->Reader.Finish();
         if (column.Client) column.Client->Take(ArrayOf(column, block, count));
@@ -322,22 +329,6 @@ void TOCIRecordSet::FetchAll() {
         throw;
     }
     SetFetchRows(rows);
-}
-
-void TOCIRecordSet::Reopen() {
-    // A cursor that came from elsewhere can't be had again.
-    if (Active() && Command().GetSQL().empty()) throw EError("Reopen is not allowed");
-    TQVRecordSet::Reopen();
-}
-
-void TOCIRecordSet::Disconnect() {
-    for (const auto& field : FieldDescs()) {
-        if (!field->IsSharedObject || !field->InRecord()) continue;
-        for (TItem* item = GetFirstItem(); item; item = Next(item))
-            if (TSharedObject* object = SlotObject(field->Value(item->Record()))) object->Disconnect();
-    }
-    InternalUnprepare();
-    prepared_ = false;
 }
 
 // --- Values into records ---

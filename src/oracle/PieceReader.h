@@ -8,7 +8,8 @@
 namespace lumaris {
 
 // Offers room for the next piece; the caller fills it and writes its length to where it was
-// told. The piece joins the blob with the next offer, or with Finish.
+// told. The piece joins the blob with the next offer, or with Finish. A value whose last piece is
+// in keeps no more memory than it needs.
 //
 // No exception may pass through the call: without memory there is no room for any further
 // piece, and Finish raises what went wrong.
@@ -24,13 +25,15 @@ public:
             Append();
             if (failure_) return;
             TBlob& blob = target();
+            if (value_ != &blob) EndValue();
             *buffer = blob.Reserve(pieceSize).data();
-            blob_ = &blob;
+            value_ = blob_ = &blob;
             length_ = pieceSize;
         } catch (...) { failure_ = std::current_exception(); }
     }
     void Finish() {
         if (!failure_) Append();
+        EndValue();
         if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
     }
 
@@ -40,7 +43,12 @@ private:
         if (TBlob* blob = std::exchange(blob_, nullptr)) blob->Append(length);
     }
 
-    TBlob* blob_ = nullptr;
+    void EndValue() {
+        if (TBlob* blob = std::exchange(value_, nullptr)) blob->GiveBackRoom();
+    }
+
+    TBlob* value_ = nullptr;  // the last one that got a piece
+    TBlob* blob_ = nullptr;   // while its piece is being filled
     uint32_t length_ = 0;
     std::exception_ptr failure_;
 };

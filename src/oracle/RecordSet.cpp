@@ -97,13 +97,6 @@ void TOCIRecordSet::InternalPrepare() {
     ChoosePrefetch();
 }
 
-void TOCIRecordSet::Reparse() {
-    Close();
-    Command().Reparse();
-    ChoosePrefetch();
-    reparsed_ = true;
-}
-
 // The first rows come with the execution, one more than a block has: so a result that fits
 // into it is known to be complete.
 void TOCIRecordSet::ChoosePrefetch() {
@@ -117,19 +110,10 @@ void TOCIRecordSet::ChoosePrefetch() {
     command.GetCursor()->SetPrefetchRows(hasLobs || asksForTexts ? 0 : uint32_t(FetchRows()) + 1);
 }
 
-void TOCIRecordSet::InternalUnprepare() {
-    FreeFetchBuffer();
-    columns_.clear();
-    if (keepCommand_) return;
-    Command().SetCursor(nullptr);
-    TQVRecordSet::InternalUnprepare();
-}
-
-void TOCIRecordSet::InternalClose() {
-    TQVRecordSet::InternalClose();
-    Command().SetCursor(nullptr);
-    if (Command().GetCursorState() > csPrepared) Command().SetCursorState(csPrepared);
-    if (!Prepared()) InternalUnprepare();
+void TOCIRecordSet::Reparse() {
+    Close();
+    Command().Reparse();
+    ChoosePrefetch();
 }
 
 void TOCIRecordSet::Describe() {
@@ -137,22 +121,28 @@ void TOCIRecordSet::Describe() {
     if (FieldDescs().empty()) InitFields();
 }
 
-void TOCIRecordSet::SetRightTrimFixedText(bool on) {
-    TQVRecordSet::SetRightTrimFixedText(on);
-    Command().TrimFixedText = on;
+void TOCIRecordSet::ExecuteAndFetch(bool reopen) {
+    TOCICommand& command = Command();
+    const TEpoch::TMark mark = rows_.Mark();
+    if (!Prepared() && command.GetCursorState() == csInactive) InternalPrepare();
+    if (command.GetCursorState() != csExecuted) ExecuteCommand(command.BatchIters, command.BatchOffset);
+    if (!mark.IsCurrent()) return;
+    if (!RowsReturn()) throw EError("SQL statement doesn't return rows");
+    if (NeedDescribeFields() || !(reopen || Prepared())) InitFields();
+    if (IsFetchAll() && !IsScrollable()) FetchAll();
+    else FetchBlock(false);
 }
-
-bool TOCIRecordSet::RowsReturn() { return Command().RowsReturn(); }
 
 // A statement that brings rows stays prepared, for them to be read.
 void TOCIRecordSet::ExecuteCommand(int32_t iters, int32_t offset) {
     TOCICommand& command = Command();
     const bool wasPrepared = command.GetPrepared();
+    const TEpoch::TMark mark = rows_.Mark();
     try {
         command.Prepare();
         TQVRecordSet::ExecuteCommand(iters, offset);
     } catch (...) {
-        if (!wasPrepared) command.Unprepare();
+        if (!wasPrepared && mark.IsCurrent()) command.Unprepare();
         throw;
     }
     // A block that was given back cursors, as implicit results or in parameters, is read
@@ -161,14 +151,69 @@ void TOCIRecordSet::ExecuteCommand(int32_t iters, int32_t offset) {
     if (!wasPrepared && !RowsReturn()) command.Unprepare();
 }
 
-void TOCIRecordSet::ExecuteAndFetch(bool reopen) {
-    TOCICommand& command = Command();
-    if (!Prepared() && command.GetCursorState() == csInactive) InternalPrepare();
-    if (command.GetCursorState() != csExecuted) ExecuteCommand(command.BatchIters, command.BatchOffset);
-    if (!RowsReturn()) throw EError("SQL statement doesn't return rows");
-    if (!reopen || !command.IsOwnCursor()) CheckFieldDescs();
-    if (IsFetchAll() && !IsScrollable()) FetchAll();
-    else FetchBlock(false);
+bool TOCIRecordSet::RowsReturn() { return Command().RowsReturn(); }
+
+TOCIRecordSet::TDescription TOCIRecordSet::Description() const {
+    return {Command().DescriptionNumber(), MapRules.Revision() + Command().Connection()->MapRules.Revision()};
+}
+
+bool TOCIRecordSet::NeedDescribeFields() {
+    const TDescription now = Description();
+    return TQVRecordSet::NeedDescribeFields() || !now.Columns || now != madeOf_;
+}
+
+// Back to the command's own cursor, from which the statement can run again.
+void TOCIRecordSet::EndRun() {
+    FreeFetchBuffer();
+    Command().SetCursor(nullptr);
+    if (Command().GetCursorState() > csPrepared) Command().SetCursorState(csPrepared);
+}
+
+void TOCIRecordSet::Reopen() {
+    if (Active() && !IsAttached()) {
+        // A cursor that came from elsewhere can't be had again.
+        if (Command().GetSQL().empty()) throw EError("Reopen is not allowed");
+        EndRun();
+    }
+    TQVRecordSet::Reopen();
+}
+
+void TOCIRecordSet::InternalClose() {
+    EndRun();
+    if (!Prepared()) InternalUnprepare();
+}
+
+void TOCIRecordSet::InternalUnprepare() {
+    ForgetColumns();
+    if (keepCommand_) return;
+    Command().SetCursor(nullptr);
+    TQVRecordSet::InternalUnprepare();
+}
+
+void TOCIRecordSet::ForgetColumns() {
+    FreeFetchBuffer();
+    columns_.clear();
+    madeOf_ = {};
+}
+
+void TOCIRecordSet::BreakOff() {
+    ForgetColumns();
+    Command().Unprepare();
+    prepared_ = false;
+}
+
+void TOCIRecordSet::Disconnect() {
+    for (const auto& field : FieldDescs()) {
+        if (!field->IsSharedObject || !field->InRecord()) continue;
+        for (TItem* item = GetFirstItem(); item; item = Next(item))
+            if (TSharedObject* object = SlotObject(field->Value(item->Record()))) object->Disconnect();
+    }
+    BreakOff();
+}
+
+void TOCIRecordSet::SetRightTrimFixedText(bool on) {
+    TQVRecordSet::SetRightTrimFixedText(on);
+    Command().TrimFixedText = on;
 }
 
 // --- Values ---

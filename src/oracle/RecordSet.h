@@ -31,6 +31,18 @@ public:
 //
 // Preparing a query sends nothing. Its execution brings the description and the first rows,
 // so a small result takes one call. A PL/SQL block that returns a cursor is a query too.
+//
+// Its life. Open alone is enough; Close then goes back to the start, else to "prepared".
+//
+//                command                             fields and columns     rows
+//   prepared     on its own cursor, ready to run     of the last run        -
+//   open         on the cursor that brings the rows  of this run            come
+//   broken off   not prepared                        the fields alone       those that have come
+//
+// Prepare, Open and Close lead from one to the next and back. Disconnect, a failed fetch and, with
+// PropUnprepareAfterFetch, the last row break it off. Reopen runs the statement again from wherever
+// it stands. Each run asks whether it has the columns that the fields were made of: the server may
+// describe others, a block bring another cursor, a rule be new, the session be another one.
 class TOCIRecordSet final : public TQVRecordSet {
 public:
     TOCIRecordSet();
@@ -154,10 +166,22 @@ private:
     static int32_t TakePiece(void* context, void* define, uint32_t row, void** buffer, uint32_t** length,
                              uint8_t* piece, void** indicator, uint16_t** code) noexcept;
 
+    // Life
     void ChoosePrefetch();
-    uint32_t MapRevision() const;
+    void EndRun();
+    void BreakOff();
+    void ForgetColumns();
+    // What the fields and the columns below were made of. They stay as long as it does.
+    struct TDescription {
+        uint32_t Columns = 0;  // see TOCICommand::DescriptionNumber
+        uint32_t Rules = 0;
+        bool operator==(const TDescription&) const = default;
+    };
+    TDescription Description() const;
+
     void DescribeColumn(uint32_t position);
-    void ChooseFieldType(TQVFieldDesc& field, bool countsCharacters) const;
+    // `digits` are those that a NUMBER column needs in front of and behind its point.
+    void ChooseFieldType(TQVFieldDesc& field, bool countsCharacters, int32_t digits) const;
     void PlanColumns();
     TColumn PlanColumn(const TQVFieldDesc& field) const;
     void DefineColumn(TColumn& column, TBlock* block);
@@ -187,21 +211,17 @@ private:
     void StoreObjects(const TColumn& column, const TRows& rows);
     void StoreDocuments(const TColumn& column, const TRows& rows);
 
+    TDescription madeOf_;
     std::vector<TColumn> columns_;
-    int32_t rowSize_ = 0;  // of the fetch buffer; 0: none is needed
-    TBytes fetchBuffer_;   // FetchRows rows
+    int32_t rowSize_ = 0;       // of the fetch buffer; 0: none is needed
+    TBytes fetchBuffer_;        // FetchRows rows
+    TSvcCtxRef bufferSession_;  // its handles are of this one
     struct TWindow {
         int32_t First = 1, Count = 0;
         int32_t End() const { return First + Count; }
     };
     TWindow here_;      // the rows in memory,
     TWindow scrollTo_;  //   and those to fetch
-
-    // Of the fields: of which description and which rules they were made, and whether the
-    // statement has been parsed anew since.
-    uint32_t descriptionNumber_ = 0;
-    uint32_t mapRevision_ = 0;
-    bool reparsed_ = false;
 
     bool unprepareAfterFetch_ = false;
     bool deferLobs_ = false;

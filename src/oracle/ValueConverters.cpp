@@ -1,5 +1,6 @@
 #include "oracle/ValueConverters.h"
 
+#include <charconv>
 #include <cstring>
 #include <limits>
 
@@ -34,6 +35,22 @@ TConvertStatus ToInteger(TConvertInfo& info) {
         value = int64_t(isNegative ? TLimits::min() : TLimits::max());
     }
     Store<TSlot>(info.Dest, TSlot(value));
+    return fits ? csSuccess : csValueOutOfRange;
+}
+
+TConvertStatus ToUInt64(TConvertInfo& info) {
+    std::string text = TOCINumber::ToText(SourceNumber(info));
+    text.resize(std::min(text.size(), text.find('.')));
+    uint64_t value = 0;
+    const char* end = text.data() + text.size();
+    // ".5" and "-.5" have no whole digits.
+    const bool fits =
+        text.empty() || text == "-" || std::from_chars(text.data(), end, value) == std::from_chars_result{end, {}};
+    if (!fits) {
+        if (!info.IgnoreConvertErrors) return csValueOutOfRange;
+        value = text.starts_with('-') ? 0 : UINT64_MAX;
+    }
+    Store<uint64_t>(info.Dest, value);
     return fits ? csSuccess : csValueOutOfRange;
 }
 
@@ -150,6 +167,10 @@ TConvertStatus FromInteger(TConvertInfo& info) {
     return Put(info, TOCINumber::FromInt(int64_t(T(Load<TSlot>(info.Source)))));
 }
 
+TConvertStatus FromUInt64(TConvertInfo& info) {
+    return Put(info, TOCINumber::FromText(std::to_string(Load<uint64_t>(info.Source))));
+}
+
 template <class T>
 TConvertStatus FromReal(TConvertInfo& info) {
     return Put(info, TOCINumber::FromReal(Load<T>(info.Source)));
@@ -259,6 +280,7 @@ const std::vector<TOnDemandConverter>& ValueConverters() {
         {fdtNumber, fdtInt32, ToInteger<int32_t, int32_t>, FromInteger<int32_t, int32_t>},
         {fdtNumber, fdtUInt32, ToInteger<uint32_t, uint32_t>, FromInteger<uint32_t, uint32_t>},
         {fdtNumber, fdtInt64, ToInteger<int64_t, int64_t>, FromInteger<int64_t, int64_t>},
+        {fdtNumber, fdtUInt64, ToUInt64, FromUInt64},
         {fdtNumber, fdtFloat, ToReal<double>, FromReal<double>},
         {fdtNumber, fdtSingle, ToReal<float>, FromReal<float>},
         {fdtNumber, fdtCurrency, ToReal<double>, FromReal<double>},

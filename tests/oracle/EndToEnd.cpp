@@ -113,6 +113,158 @@ TEST_P(EveryWay, LateCallsAreBroken) {
     std::remove((certificate + ".crt").c_str());
 }
 
+// The fields and all rows that are left, as one text.
+std::string Contents(TOCIRecordSet& rows) {
+    std::string text;
+    for (const auto& field : rows.FieldDescs()) text += field->Name + " ";
+    for (rows.GetNextRecord(); !rows.GetEof(); rows.GetNextRecord()) {
+        text += "|";
+        for (const auto& field : rows.FieldDescs()) {
+            const TVariant value = rows.GetFieldAsVariant(*field, rows.CurrentRecord());
+            text += " " + (value.HasValue() ? value.AsText() : "null");
+        }
+    }
+    return text;
+}
+
+TEST_P(EveryWay, ReopenedRowsAreThoseOfANewOpen) {
+    constexpr const char* openCursor =
+        "begin if :n = 1 then open :c for select 1 id from dual; "
+        "else open :c for select 'Rome' town, 3 tall from dual; end if; end;";
+    constexpr const char* returnCursor =
+        "declare c sys_refcursor; begin open c for select a from reopened order by a; dbms_sql.return_result(c); end;";
+    using TRows = TOCIRecordSet;
+    const struct {
+        const char* Name;
+        const char* Sql;
+        std::function<void(TRows&)> Meanwhile;
+        const char* Expected;
+    } cases[] = {
+        {"nothing", "select a, b from reopened order by a", [](TRows&) {}, "A B | 1 one| 2 two| 3 three"},
+        {"disconnected", "select a, b from reopened order by a", [](TRows& rows) { rows.Disconnect(); },
+         "A B | 1 one| 2 two| 3 three"},
+        {"at the end", "select a, b from reopened order by a",
+         [](TRows& rows) {
+             rows.SetProp(TRows::PropUnprepareAfterFetch, true);
+             rows.FetchAll();
+         },
+         "A B | 1 one| 2 two| 3 three"},
+        {"a new session", "select a, b from reopened order by a",
+         [&](TRows&) {
+             Connection.Disconnect();
+             Connection.Connect();
+         },
+         "A B | 1 one| 2 two| 3 three"},
+        {"another rule", "select a, b from reopened order by a",
+         [](TRows& rows) { rows.MapRules.AddRule({.FieldName = "A", .DataType = fdtString, .FieldLength = 10}); },
+         "A B | 1 one| 2 two| 3 three"},
+        {"another cursor", openCursor, [](TRows& rows) { rows.Command().Params()[0].SetValue(2); },
+         "TOWN TALL | Rome 3"},
+        {"a returned result", returnCursor, [](TRows&) {}, "A | 1| 2| 3"},
+    };
+    Run("create table reopened (a number(5), b varchar2(40))");
+    for (const char* row : {"1, 'one'", "2, 'two'", "3, 'three'"})
+        Run("insert into reopened values (" + std::string(row) + ")");
+    for (const auto& test : cases) {
+        if (test.Sql == returnCursor && GetParam() == 11) continue;  // came with release 12
+        for (bool prepared : {false, true}) {
+            SCOPED_TRACE(std::string(test.Name) + (prepared ? ", prepared" : ""));
+            TRows rows;
+            rows.SetConnection(&Connection);
+            rows.SetProp(TQVRecordSet::PropFetchRows, 2);
+            rows.SetSQL(test.Sql);
+            if (test.Sql == openCursor) {
+                rows.Command().Params()[0].SetValue(1);
+                rows.Command().Params()[1].SetDataType(fdtCursor);
+                rows.Command().Params()[1].SetParamType(pdOutput);
+            }
+            if (prepared) rows.Prepare();
+            rows.Open();
+            test.Meanwhile(rows);
+            rows.Reopen();
+            EXPECT_EQ(Contents(rows), test.Expected);
+            rows.Reopen();
+            EXPECT_EQ(Contents(rows), test.Expected);
+            rows.Close();
+            rows.Open();
+            EXPECT_EQ(Contents(rows), test.Expected);
+            rows.Close();
+        }
+    }
+    Run("drop table reopened");
+}
+
+// Of queries, which may end in the middle of a fetch.
+TEST_P(EveryWay, HandlersMayCloseAndReopenTheirRows) {
+    using TRows = TOCIRecordSet;
+    TRows rows;
+    rows.SetConnection(&Connection);
+    rows.SetProp(TQVRecordSet::PropFetchRows, 2);
+    rows.SetSQL("select level n, to_clob('text') t from dual connect by level <= 5");
+    int calls = 0, closesAt = 0;
+    bool reopens = false;
+    auto handler = [&] {
+        if (++calls != closesAt) return;
+        rows.Close();
+        if (reopens) rows.Open();
+    };
+    rows.OnBeforeFetch = [&](bool&) { handler(); };
+    rows.OnAfterFetch = handler;
+    rows.OnAfterExecFetch = [&](bool) { handler(); };
+    rows.OnReopen = handler;
+    for (bool prepared : {false, true}) {
+        for (reopens = false;; reopens = true) {
+            for (closesAt = 1; closesAt <= 7; ++closesAt) {
+                SCOPED_TRACE(testing::Message() << prepared << reopens << " at call " << closesAt);
+                rows.Close();
+                rows.Unprepare();
+                if (prepared) rows.Prepare();
+                calls = 0;
+                rows.Open();    // three calls: around a fetch, and behind it
+                rows.Reopen();  // one more in front
+                EXPECT_EQ(rows.Active(), reopens || closesAt < 4 || closesAt > 7);
+                if (rows.Active()) {
+                    const std::string all = "N T | 1 text| 2 text| 3 text| 4 text| 5 text";
+                    EXPECT_EQ(Contents(rows), all);
+                }
+            }
+            if (reopens) break;
+        }
+    }
+}
+
+TEST_F(EndToEnd, TheErrorHookOfAFetchMayCloseAndReopenItsRows) {
+    for (bool reopens : {false, true}) {
+        SCOPED_TRACE(reopens);
+        TStandIn first;
+        TOCIConnection connection;
+        Prepare(connection);
+        connection.Server = first.Address();
+        connection.Connect();
+        TOCIRecordSet rows;
+        rows.SetConnection(&connection);
+        rows.SetProp(TQVRecordSet::PropFetchRows, 2);
+        rows.SetSQL("select level n, to_clob('text') t from dual connect by level <= 5");
+        if (reopens) rows.Prepare();
+        rows.Open();
+        first.Stop();
+        connection.OnError = [&](TErrorEvent&) {
+            rows.Close();
+            if (!reopens) return;
+            connection.Disconnect();
+            connection.Server = server->Address();
+            connection.Connect();
+            rows.Open();
+        };
+        EXPECT_EQ(CodeOf([&] { Contents(rows); }), 3113);
+        EXPECT_EQ(rows.Active(), reopens);
+        if (reopens) { EXPECT_EQ(Contents(rows), "N T | 1 text| 2 text| 3 text| 4 text| 5 text"); }
+        rows.Close();
+        connection.OnError = nullptr;
+        if (connection.GetConnected()) connection.Disconnect();
+    }
+}
+
 TEST_F(EndToEnd, PoolsEndThoughTheirServerIsSilent) {
     using namespace std::chrono_literals;
     TStandIn silent;
