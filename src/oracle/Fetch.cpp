@@ -281,7 +281,6 @@ uint32_t TOCIRecordSet::FetchRowsInto(TBlock* block) {
         }
     }
     for (TColumn& column : columns_) DefineColumn(column, block);
-    if (lock) lock.unlock();
     const TEpoch::TMark mark = rows_.Mark();
     uint32_t count;
     try {

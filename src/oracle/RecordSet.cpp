@@ -343,8 +343,8 @@ void TOCIRecordSet::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const T
         case fdtIntervalYM:
         case fdtIntervalDS: {
             if (!value.IsText()) throw EConvertError("Cannot convert type");
-            TOCIInterval interval(kind.DataType == fdtIntervalYM ? itYearToMonth : itDayToSecond);
-            interval.FromText(value.AsText());
+            const auto interval =
+                TOCIInterval::OfText(kind.DataType == fdtIntervalYM ? itYearToMonth : itDayToSecond, value.AsText());
             std::memcpy(slot, interval.Bytes().data(), interval.Bytes().size());
             return;
         }
@@ -378,8 +378,9 @@ int TOCIRecordSet::InternalCompareFieldValue(const uint8_t* key, int32_t keyLeng
         case fdtIntervalYM:
         case fdtIntervalDS: {
             const size_t size = kind.DataType == fdtIntervalYM ? 5 : 11;
-            TOCIInterval wanted(kind.DataType == fdtIntervalYM ? itYearToMonth : itDayToSecond), interval = wanted;
-            if (keyType == fdtString) wanted.FromText(text);
+            const int type = kind.DataType == fdtIntervalYM ? itYearToMonth : itDayToSecond;
+            TOCIInterval wanted(type), interval(type);
+            if (keyType == fdtString) wanted = TOCIInterval::OfText(type, text);
             else if (keyType == kind.DataType) wanted.SetBytes({key, size});
             else break;
             interval.SetBytes({value, size});
