@@ -33,7 +33,7 @@ void WithoutPause(F action) {
 TTlsStream::TTlsStream(std::unique_ptr<TQVVio> transport, THxSecurityOptions options)
     : transport_(std::move(transport)), options_(std::move(options)) {}
 
-TTlsStream::~TTlsStream() { Close(); }
+TTlsStream::~TTlsStream() { CloseForGood(); }
 
 void TTlsStream::Connect() {
     Reset();

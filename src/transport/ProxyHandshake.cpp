@@ -25,10 +25,21 @@ constexpr std::string_view UnknownAddressType = "Unknown Socks address type";
 
 [[noreturn]] void Fail(std::string_view message) { throw SocketException(std::string(message)); }
 
+// The other end has left, or can't be reached any more.
+class ELost : public SocketException {
+public:
+    using SocketException::SocketException;
+};
+
+[[noreturn]] void FailAsLost(const TQVVio& vio) {
+    const std::string reason = vio.GetLastErrorMessage();
+    throw ELost(reason.empty() ? "the connection was closed" : reason, vio.GetLastError());
+}
+
 void ReadAll(TQVVio& vio, std::span<uint8_t> buffer) {
     while (!buffer.empty()) {
         size_t count = vio.ReadNoWait(buffer);
-        if (count == 0) vio.RaiseLastError();
+        if (count == 0) FailAsLost(vio);
         buffer = buffer.subspan(count);
     }
 }
@@ -41,7 +52,7 @@ std::array<uint8_t, count> ReadExactly(TQVVio& vio) {
 }
 
 void Send(TQVVio& vio, TByteView bytes) {
-    if (vio.Write(bytes) != bytes.size()) vio.RaiseLastError();
+    if (vio.Write(bytes) != bytes.size()) FailAsLost(vio);
 }
 
 // Appends what a count of one byte announces.
@@ -110,7 +121,7 @@ std::string ReadHttpHeader(TQVVio& vio) {
         size_t held = header.size();
         header.resize(held + missing);
         size_t count = vio.ReadNoWait({reinterpret_cast<uint8_t*>(header.data()) + held, missing});
-        if (count == 0) vio.RaiseLastError();
+        if (count == 0) FailAsLost(vio);
         header.resize(held + count);
         missing = 0;
         while (!header.ends_with(end.substr(0, end.size() - missing))) ++missing;
@@ -187,10 +198,16 @@ void AskSocks5(TQVVio& vio, const TProxyOptions& proxy, const std::string& host,
 
 void AskProxyForTunnel(TQVVio& vio, const TProxyOptions& proxy, std::string_view userAgent, const std::string& host,
                        int port, TIPVersion version) {
-    switch (proxy.SocksVersion) {
-        case svNoSocks: return AskHttpProxy(vio, proxy, userAgent, host, port);
-        case svSocks4: return AskSocks4(vio, proxy, host, port);
-        case svSocks5: return AskSocks5(vio, proxy, host, port, version);
+    try {
+        switch (proxy.SocksVersion) {
+            case svNoSocks: return AskHttpProxy(vio, proxy, userAgent, host, port);
+            case svSocks4: return AskSocks4(vio, proxy, host, port);
+            case svSocks5: return AskSocks5(vio, proxy, host, port, version);
+        }
+    } catch (const ELost& error) {
+        // Without the system's code: it would be taken for one of the connection behind the proxy.
+        throw SocketException(
+            Format("The proxy %s:%d didn't answer in full: %s", proxy.Hostname, proxy.Port, error.what()));
     }
 }
 

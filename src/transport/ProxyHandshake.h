@@ -12,7 +12,8 @@
 namespace lumaris {
 
 // Asks the proxy at the other end of `vio` for a tunnel to host:port, by the SocksVersion
-// of the options. Afterwards the stream carries the tunnelled connection.
+// of the options, whose address an error names. Afterwards the stream carries the tunnelled
+// connection.
 void AskProxyForTunnel(TQVVio& vio, const TProxyOptions& proxy, std::string_view userAgent, const std::string& host,
                        int port, TIPVersion version);
 

@@ -54,7 +54,7 @@ void SetBlocking(int fd, bool blocking) {
 TQVVioTcp::TQVVioTcp(const TProxyOptions& proxy, std::string userAgent, std::string host, int port, TIPVersion version)
     : host_(std::move(host)), port_(port), ipVersion_(version), userAgent_(std::move(userAgent)), proxy_(proxy) {}
 
-TQVVioTcp::~TQVVioTcp() { Close(); }
+TQVVioTcp::~TQVVioTcp() { CloseForGood(); }
 
 TSocketRef TQVVioTcp::Socket() const {
     std::lock_guard guard(lock_);
@@ -161,7 +161,10 @@ void TQVVioTcp::Connect() {
     if (callerSpeaks) return;
     opening_ = limit;
     try {
-        AskProxyForTunnel(*this, proxy_, userAgent_, host_, port_, ipVersion_);
+        TProxyOptions proxy = proxy_;
+        proxy.Hostname = proxyHost;
+        proxy.Port = proxyPort;
+        AskProxyForTunnel(*this, proxy, userAgent_, host_, port_, ipVersion_);
     } catch (...) {
         opening_ = {};
         CloseSocket();

@@ -21,7 +21,7 @@ class TQVVioTcp;
 class TQVVio {
 public:
     TQVVio();
-    // A class that can be connected closes itself in its own destructor, while its
+    // A class that can be connected calls CloseForGood in its own destructor, while its
     // CloseSocket still exists. REQUIRES: no callback of this object is running.
     virtual ~TQVVio();
     TQVVio(const TQVVio&) = delete;
@@ -98,6 +98,11 @@ protected:
 
     // Starts a new stream: nothing buffered, not closed. Comes first in every Connect.
     void Reset();
+    // Closes without the close event, which could use the object or connect it again.
+    void CloseForGood() {
+        SetOnClose({});
+        Close();
+    }
     // Ends the stream for everybody who uses it. Called at least once by Close.
     virtual void CloseSocket() {}
 

@@ -9,7 +9,7 @@ TQVVioHandler::TQVVioHandler(TIOTarget target, std::shared_ptr<TQVIOHandler> han
     if (!handler_) throw EAssertionFailed("A handler transport needs its handler");
 }
 
-TQVVioHandler::~TQVVioHandler() { Close(); }
+TQVVioHandler::~TQVVioHandler() { CloseForGood(); }
 
 void TQVVioHandler::Connect() {
     Reset();

@@ -146,6 +146,7 @@ TEST(Proxies, RepliesMayComeInPieces) {
     std::string login = Format(
         "CONNECT db:1521 HTTP/1.1\r\nHost: db:1521\r\nUser-Agent: tests\r\n"
         "Proxy-Authorization: Basic c2NvdHQ6dGlnZXI=\r\n\r\nx");
+    const std::string silence = "The proxy 127.0.0.1:%d didn't answer in full: the connection was closed";
     std::vector<TCase> cases = {
         {svNoSocks, "scott", "HTTP/1.1 200 OK\r\nA: b\r\r\n\r\nhello", "hello", login},
         {svNoSocks, "", "HTTP/1.0 200 \r\n\r\nhello", "hello",
@@ -153,7 +154,10 @@ TEST(Proxies, RepliesMayComeInPieces) {
         {svNoSocks, "", "HTTP/1.1 407 No\r\nA: b\r\n\r\n", "HTTP error: 407 No\r\nA: b", ""},
         {svNoSocks, "", "HTTP/2 200 fine\r\n\r\n", "Unknown HTTP version: HTTP/2 20", ""},
         {svNoSocks, "", "HTTP/1.1 200 " + std::string(1100, 'a') + "\r\n\r\n", "HTTP response is too large", ""},
-        {svNoSocks, "", "HTTP/1.1 200", "", ""},
+        {svNoSocks, "", "HTTP/1.1 200", silence, ""},
+        {svNoSocks, "", "", silence, ""},
+        {svSocks4, "scott", "", silence, ""},
+        {svSocks5, "", "\5"s, silence, ""},
         {svSocks5, "scott", "\5\2\1\0\5\0\0\3\3abc\1\2hello"s, "hello", "\5\2\0\2\1\5scott\5tiger\5\1\0\3\2db\5\xF1x"s},
         {svSocks5, "scott", "\5\0\5\0\0\4aaaabbbbccccdddd\1\2hello"s, "hello", "\5\2\0\2\5\1\0\3\2db\5\xF1x"s},
         {svSocks5, "", "\5\2"s, "Socks access denided", "\5\1\0"s},
@@ -178,7 +182,8 @@ TEST(Proxies, RepliesMayComeInPieces) {
             proxy.Password = "tiger";
             proxy.SocksVersion = c.Version;
             proxy.ResolveDNS = false;
-            EXPECT_EQ(Talk(proxy, "db", 1521), c.Result);
+            EXPECT_EQ(Talk(proxy, c.Version == svSocks4 ? "127.0.0.1" : "db", 1521),
+                      c.Result == silence ? Format(silence, peer.Port) : c.Result);
         }
         EXPECT_TRUE(request == c.Request || c.Request.empty()) << request;
     }
