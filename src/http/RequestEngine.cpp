@@ -24,8 +24,15 @@ std::unique_ptr<TQVHttpWebResponse> THttpEngine::Run() {
     };
     try {
         try {
-            do Attempt();
-            while (HandleStatus());
+            do {
+                try {
+                    Attempt();
+                } catch (const ESessionRefused&) {
+                    if (std::exchange(sessionRefused_, true)) throw;
+                    exchange_->Close();
+                    Attempt();
+                }
+            } while (HandleStatus());
         } catch (...) {
             tellConnected();
             throw;
@@ -87,15 +94,15 @@ void THttpEngine::Attempt() {
         if (!OpenTunnel(target)) return;
     }
     try {
-        if (target.IsSecure() && !connection_->GetIsSecure() && request_.SessionInfo)
+        if (target.IsSecure() && !connection_->GetIsSecure() && request_.SessionInfo && !sessionRefused_)
             connection_->SetSessionInfo(request_.SessionInfo);
         connection_->SetIsSecure(target.IsSecure());
         connection_->StartBuffering();
         SendHead(target, request_.Method, false);
         SendBody();
         connection_->FlushBuffer();
-        if (request_.AfterSendRequest) request_.AfterSendRequest(request_);
-        if (request_.OnConnected) request_.OnConnected(request_);
+        Tell(request_.AfterSendRequest);
+        Tell(request_.OnConnected);
         response_->RetrieveHeaders(request_.Method);
         if (request_.AfterRetrieveHeaders) request_.AfterRetrieveHeaders(request_);
     } catch (const SocketException&) {
@@ -103,6 +110,14 @@ void THttpEngine::Attempt() {
         lostConnection_ = std::current_exception();
         response_->StatusCode = 504;
     }
+}
+
+// An event that disconnects the request ends its execution.
+void THttpEngine::Tell(const TQVHttpWebRequest::TEvent& event) {
+    if (!event) return;
+    event(request_);
+    if (exchange_->Connection() != connection_) exchange_->Cancel();
+    exchange_->Token.ThrowIfCancellationRequested();
 }
 
 void THttpEngine::TakeConnection(const TTarget& target) {

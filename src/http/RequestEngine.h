@@ -21,6 +21,7 @@ private:
 
     void CheckSettings() const;
     void Attempt();
+    void Tell(const TQVHttpWebRequest::TEvent& event);
     void TakeConnection(const TTarget& target);
     bool OpenTunnel(const TTarget& target);
     void SendHead(const TTarget& target, THxRequestMethod method, bool toProxy);
@@ -43,6 +44,7 @@ private:
     int reconnections_ = 0;
     int redirections_ = 0;
     bool digestTried_ = false;
+    bool sessionRefused_ = false;
     std::string errorText_;
     std::exception_ptr lostConnection_;  // a pooled one, which may just have been too old
 };

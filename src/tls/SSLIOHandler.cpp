@@ -17,8 +17,11 @@ bool IsIPAddress(const std::string& host) {
 
 class TTlsConnection final : public TIOConnection {
 public:
-    TTlsConnection(std::unique_ptr<TQVVio> transport, THxSecurityOptions options)
-        : stream_(std::move(transport), std::move(options)) {}
+    // `forget` is called when a handshake fails that offered a session.
+    TTlsConnection(std::unique_ptr<TQVVio> transport, THxSecurityOptions options, std::function<void()> forget)
+        : offersSession_(options.SessionInfo != nullptr),
+          forget_(std::move(forget)),
+          stream_(std::move(transport), std::move(options)) {}
 
     void Disconnect() override { stream_.Close(); }
     size_t ReadNoWait(std::span<uint8_t> buffer) override { return stream_.Receive(buffer); }
@@ -32,14 +35,30 @@ public:
     void SetSendTimeout(int seconds) override { stream_.SetSendTimeout(seconds); }
     TQVVioTcp* GetTcp() override { return stream_.GetTcp(); }
     bool GetIsSecure() const override { return stream_.GetIsSecure(); }
-    void SetIsSecure(bool value) override { stream_.SetIsSecure(value); }
+    void SetIsSecure(bool value) override {
+        try {
+            stream_.SetIsSecure(value);
+        } catch (const EHxError& error) {
+            if (!offersSession_) throw;
+            forget_();
+            const THxErrorCode code = error.ErrorCode();
+            if (code == heFailureAlert || code == heConnectionClosed) throw ESessionRefused(error);
+            throw;
+        } catch (const EError&) {
+            if (offersSession_) forget_();
+            throw;
+        }
+    }
     void Renegotiate() override { stream_.Renegotiate(); }
     std::shared_ptr<const THxSSLSessionInfo> GetSessionInfo() const override { return stream_.GetSessionInfo(); }
     void SetSessionInfo(std::shared_ptr<const THxSSLSessionInfo> session) override {
         stream_.SetSessionInfo(std::move(session));
+        offersSession_ = true;
     }
 
 private:
+    bool offersSession_;
+    const std::function<void()> forget_;
     TTlsStream stream_;
 };
 
@@ -94,9 +113,13 @@ public:
     }
     void Keep(const TIOTarget& target, TSession session) {
         std::lock_guard guard(lock_);
-        std::erase_if(entries_, [&](const TEntry& entry) { return entry.Fits(target); });
+        Erase(target);
         if (entries_.size() == MostServers) entries_.erase(entries_.begin());
         entries_.push_back({target.Hostname, target.Port, target.SSL, std::move(session)});
+    }
+    void Forget(const TIOTarget& target) {
+        std::lock_guard guard(lock_);
+        Erase(target);
     }
 
 private:
@@ -111,6 +134,10 @@ private:
             return Host == target.Hostname && Port == target.Port && Options == target.SSL;
         }
     };
+
+    void Erase(const TIOTarget& target) {
+        std::erase_if(entries_, [&](const TEntry& entry) { return entry.Fits(target); });
+    }
 
     std::mutex lock_;
     std::vector<TEntry> entries_;  // the latest last
@@ -154,7 +181,8 @@ std::unique_ptr<TIOConnection> TSSLIOHandler::Connect(const TIOTarget& target, T
     }
     token.Unregister(registration);
     token.ThrowIfCancellationRequested();
-    return std::make_unique<TTlsConnection>(std::move(transport), std::move(options));
+    return std::make_unique<TTlsConnection>(std::move(transport), std::move(options),
+                                            [sessions = sessions_, target] { sessions->Forget(target); });
 }
 
 }  // namespace lumaris

@@ -16,7 +16,7 @@ THxSecurityOptions MakeSecurityOptions(const TSSLOptions& options, const std::st
 THxSecurityOptions WebSecurityOptions();
 
 // Remembers the last session with each server, and offers it to the next connection that has the
-// same options.
+// same options. One that the server turns down is forgotten.
 class TSSLIOHandler : public TQVIOHandler {
 public:
     // TLS runs over what the inner handler opens; without one over TCP. `base`: as above.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/Cancellation.h"
+#include "base/HxErrors.h"
 #include "transport/Vio.h"
 
 namespace lumaris {
@@ -25,6 +26,13 @@ struct TIOTarget {
     TProxyOptions Proxy{};
     TSSLOptions SSL{};
     TSSHOptions SSH{};
+};
+
+// The server turned down a connection that offered it an earlier session. The next one offers none
+// and may succeed.
+class ESessionRefused : public EHxError {
+public:
+    explicit ESessionRefused(const EHxError& error) : EHxError(error) {}
 };
 
 // One open connection of a handler. One thread may read while another one writes, and any

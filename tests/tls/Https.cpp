@@ -17,17 +17,19 @@ struct TProxy : TPeer {
         : TPeer([port](int fd) {
               std::string head;
               for (char c; !head.ends_with("\r\n\r\n") && recv(fd, &c, 1, 0) == 1;) head += c;
-              sockaddr_in address{};
-              address.sin_family = AF_INET;
-              address.sin_port = htons(uint16_t(port));
-              address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-              int server = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-              if (connect(server, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) {
-                  Send(fd, "HTTP/1.1 200 Go\r\n\r\n");
-                  Relay(fd, server);
-              }
-              close(server);
+              Send(fd, "HTTP/1.1 200 Go\r\n\r\n");
+              RelayTo(port, fd);
           }) {}
+
+    static void RelayTo(int port, int fd) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(uint16_t(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        int server = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        if (connect(server, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) Relay(fd, server);
+        close(server);
+    }
 
     static void Relay(int a, int b) {
         pollfd ends[] = {{a, POLLIN, 0}, {b, POLLIN, 0}};
@@ -132,6 +134,38 @@ TEST(Https, FourRequestsCostOneHandshake) {
             sessions += page.find("\nReused, ") != page.npos ? "r" : page.find("\nNew, ") != page.npos ? "n" : "?";
         }
         EXPECT_EQ(sessions, "nrrr") << protocol;
+    }
+}
+
+// Some servers answer a session that they don't want with an alert, also the one that they gave away.
+TEST(Https, OffersARefusedSessionOnce) {
+    NEEDS_OPENSSL;
+    for (const char* protocol : {"-tls1_3", "-tls1_2"}) {
+        for (bool throughProxy : {false, true}) {
+            TOpenssl server("rsa", protocol, "-www");
+            int callers = 0;
+            TPeer front([&](int fd) {
+                if (++callers != 2) return TProxy::RelayTo(server.Port, fd);
+                char byte;
+                recv(fd, &byte, 1, MSG_PEEK);
+                TPeer::Send(fd, std::string("\x15\3\3\0\2\2\x50", 7));
+                shutdown(fd, SHUT_WR);
+                TPeer::ReadAll(fd);
+            });
+            TProxy proxy(front.Port);
+            auto handler = std::make_shared<TSSLIOHandler>();
+            for (int i = 0; i < 3; ++i) {
+                TQVHttpWebRequest request("https://localhost:" + std::to_string(front.Port) + "/");
+                request.IOHandler = handler;
+                request.SSLOptions->CA = Certificate("root.pem");
+                if (throughProxy) {
+                    request.Proxy->Address = "127.0.0.1";
+                    request.Proxy->Port = proxy.Port;
+                }
+                const std::string page = request.GetResponse()->ReadAsString();
+                EXPECT_NE(page.find(i < 2 ? "\nNew, " : "\nReused, "), page.npos) << i << page;
+            }
+        }
     }
 }
 
