@@ -16,11 +16,11 @@ constexpr size_t MaxHead = 1 << 20;     // of all heads before an answer, and of
 constexpr size_t MaxSkipped = 1 << 16;  // what is read of a body that nobody wants
 constexpr size_t BufferSize = 32768;
 
-// 0 for what isn't made of digits only.
+// 0 for what isn't made of digits only; the largest number for all that are larger.
 int64_t DigitsToInt(std::string_view text) {
     int64_t value = 0;
-    bool digits = text.find_first_not_of("0123456789") == text.npos;
-    return digits && TryToInt64(text, value) ? value : 0;
+    if (text.empty() || text.find_first_not_of("0123456789") != text.npos) return 0;
+    return TryToInt64(text, value) ? value : INT64_MAX;
 }
 
 int64_t ChunkSize(std::string_view line) {

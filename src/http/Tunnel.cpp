@@ -45,6 +45,15 @@ void CheckFlag(TQVHttpWebResponse& response) {
     throw HttpException(message.empty() ? "HTTP script reported error" : message);
 }
 
+// When a web server last didn't answer, in any tunnel. Those that close soon afterwards don't wait for
+// it again.
+std::atomic<uint64_t> lastSilence = 0;
+
+void NoteSilence(const std::exception& error) {
+    auto* socketError = dynamic_cast<const SocketException*>(&error);
+    if (socketError && socketError->ErrorCode() == EAGAIN) lastSilence = GetTickCount();
+}
+
 int Seconds(int milliseconds) { return milliseconds / 1000 + (milliseconds % 1000 > 0); }
 
 }  // namespace
@@ -83,8 +92,9 @@ TQVVioHttp::TQVVioHttp(std::shared_ptr<TQVIOHandler> ioHandler, const THttpOptio
 }
 
 TQVVioHttp::~TQVVioHttp() {
-    Close();
+    CloseForGood();
     timer_ = {};
+    lastTimer_ = {};
     reply_ = nullptr;
 }
 
@@ -185,6 +195,8 @@ private:
 };
 
 void TQVVioHttp::StartAnew() {
+    // The timer's thread may itself connect, in the close event. It ends by itself then.
+    if (timer_.get_id() == std::this_thread::get_id()) lastTimer_ = std::move(timer_);
     timer_ = {};
     reply_ = nullptr;
     dataWaiting_ = false;
@@ -252,8 +264,6 @@ void TQVVioHttp::CloseSocket() {
     timer_.request_stop();
     if (!wasOpen) return;
     try {
-        // Many tunnels that close one after the other wait for a silent web server once.
-        static std::atomic<uint64_t> lastSilence = 0;
         const bool isSilent = lastSilence && GetTickCount() - lastSilence < 1000;
         TAside farewell(*this, 'x', 2);
         if (!farewell.HasFinished(isSilent ? 50 : 1000)) lastSilence = GetTickCount();
@@ -268,6 +278,7 @@ void TQVVioHttp::CloseSocket() {
 // What fails in the midst of a "w" or an "r" leaves the stream in doubt: it ends.
 void TQVVioHttp::Fail(TDirection direction, const std::exception& error) {
     if (!open_) return;  // closed by somebody else, for reasons of his own
+    NoteSilence(error);
     SetError(direction, 0, error.what());
     Close();
 }

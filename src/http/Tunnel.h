@@ -100,6 +100,7 @@ private:
     std::string pendingError_;  // of the last sign of life; the next read or write fails with it
     std::condition_variable_any timerEnded_;
     std::jthread timer_;
+    std::jthread lastTimer_;  // that connected anew, and is about to end
 };
 
 }  // namespace lumaris

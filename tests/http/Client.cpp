@@ -448,6 +448,17 @@ TEST(HttpRequest, CanBeEndedFromOutside) {
     } catch (const SocketException& error) { EXPECT_EQ(error.ErrorCode(), EAGAIN); }
 }
 
+TEST(HttpRequest, CanBeEndedInItsEvents) {
+    TWebPeer server([](auto&) { return Ok; });
+    for (auto event : {&TQVHttpWebRequest::AfterSendRequest, &TQVHttpWebRequest::OnConnected}) {
+        TQVHttpWebRequest request(server.Url());
+        request.*event = [](TQVHttpWebRequest& request) { request.Disconnect(); };
+        EXPECT_THROW(request.GetResponse(), OperationCanceledException);
+        request.*event = nullptr;
+        EXPECT_EQ(Fetch(request), "ok");
+    }
+}
+
 TEST(HttpResponse, HandsItsConnectionOver) {
     TPeer server([](int fd) {
         char buffer[1000];
@@ -506,6 +517,7 @@ TEST(HttpPool, KeepsWhatCanBeUsedAgain) {
                                 "HTTP/1.0 200 OK\r\nContent-Length: 2\r\n\r\nok",
                                 // The rest may be on its way yet.
                                 "HTTP/1.1 200 OK\r\nContent-Length: 2,2\r\n\r\n",
+                                "HTTP/1.1 200 OK\r\nContent-Length: 9300000000000000000\r\n\r\n",
                                 "HTTP/1.1 200 OK\r\nContent-Length: 2\r\nContent-Length: 3\r\n\r\nok"};
     int connections = 1;
     for (auto& reply : last) {

@@ -214,6 +214,45 @@ TEST(HttpTunnel, ClosesWithinASecond) {
     }
 }
 
+// After a request that took its time a silent web server gets no more of it.
+TEST(HttpTunnel, WaitsForSilenceOnce) {
+    TPeer server([](int fd) {
+        std::string request;
+        for (char c; !request.ends_with("\r\n\r\n") && recv(fd, &c, 1, 0) == 1;) request += c;
+        const bool opens = request.find("?a=c") != request.npos || request.find("?a=t") != request.npos;
+        if (opens) TPeer::Send(fd, "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nOK:8000\n 90\n");
+        else TPeer::ReadAll(fd);
+    });
+    TTunnel tunnel(Format("http://127.0.0.1:%d/", server.Port), 1);
+    tunnel.Connect();
+    tunnel.SetReceiveTimeout(1);
+    auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(tunnel.Write(AsBytes("x")), 0u);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1700));
+}
+
+// The sign of life finds the loss; its thread runs the event.
+TEST(HttpTunnel, ConnectsAgainInItsCloseEvent) {
+    std::atomic<int> signs = 0;
+    TWebPeer server([&](const std::string& request) {
+        const bool asks = request.find("?a=t") != request.npos, isSign = request.find("?a=l") != request.npos;
+        const std::string body = asks ? "OK:8000\n 1 \n" : isSign && signs++ < 2 ? "ER:lost" : "OK:";
+        return Format("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: %d\r\n\r\n%s", body.size(), body);
+    });
+    TTunnel tunnel(server.Url(), 1);
+    tunnel.Connect();
+    std::atomic<int> ends = 0;
+    std::function<void(TQVVio&)> again = [&](TQVVio& vio) {
+        vio.SetOnClose(again);
+        vio.Connect();
+        ++ends;
+    };
+    tunnel.SetOnClose(again);
+    for (int i = 0; i < 1000 && ends < 2; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(ends, 2);
+    EXPECT_TRUE(tunnel.GetConnected());
+}
+
 TEST(HttpTunnel, GivesSignsOfLife) {
     TTarget target;
     TStandIn script({"--lifetime", "3"}, "tunnel.py");
