@@ -186,7 +186,11 @@ THxCertificateStatusSet TRevocationLists::Check(const TCertificateList& chain, i
     for (TDownload& download : downloads) {
         // A forged one isn't kept: whoever sent it shall not do so for a day.
         if (download.Answer == TListAnswer::Forged) continue;
-        if (!IsSound(download.Answer)) download.List.clear();
+        if (!IsSound(download.Answer)) {
+            // What says nothing here doesn't take the place of a list that others need.
+            if (!Find(download.Address, now).Data->empty()) continue;
+            download.List.clear();
+        }
         try {
             if (std::string file = FileOf(download.Address); !file.empty()) WriteWholeFile(file, download.List, true);
         } catch (const EError&) {}  // the next process asks again
@@ -201,40 +205,43 @@ THxCertificateStatusSet TRevocationLists::Check(const TCertificateList& chain, i
     return found;
 }
 
+// A list that says nothing about this certificate, or whose signature isn't its issuer's, may have
+// a successor: an authority can change its name and its key.
 std::optional<TListAnswer> TRevocationLists::Recall(const std::string& address, const THxCertificate& certificate,
                                                     const THxCertificate& issuer, int64_t now) {
-    auto read = [&](TByteView list) {
-        return list.empty() ? TListAnswer::None : ReadRevocationList(list, certificate, issuer, now);
-    };
-    TList known;
+    const TList known = Find(address, now);
+    if (now >= known.Until) return std::nullopt;
+    if (known.Data->empty()) return TListAnswer::None;
+    const TListAnswer answer = ReadRevocationList(*known.Data, certificate, issuer, now);
+    return IsSound(answer) ? std::optional(answer) : std::nullopt;
+}
+
+TRevocationLists::TList TRevocationLists::Find(const std::string& address, int64_t now) {
     {
         std::lock_guard guard(lock_);
-        if (auto found = lists_.find(address); found != lists_.end()) known = found->second;
+        if (auto found = lists_.find(address); found != lists_.end() && now < found->second.Until) return found->second;
     }
-    if (now < known.Until) return read(*known.Data);
-
+    const TList nothing{std::make_shared<const TBytes>(), 0};
     std::string file = FileOf(address);
     std::error_code error;
     auto written = std::filesystem::last_write_time(file, error);
-    if (error) return std::nullopt;
+    if (error) return nothing;
     auto age = std::chrono::duration_cast<std::chrono::seconds>(std::filesystem::file_time_type::clock::now() - written)
                    .count();
     try {
         TSecretBytes list = ReadWholeFile(file);
-        if (age < 0 || age >= (list.empty() ? PauseAfterFailure : LongestUse)) return std::nullopt;
-        TListAnswer answer = read(list);
-        if (!list.empty() && !IsSound(answer)) return std::nullopt;
-        Keep(address, TBytes(list.begin(), list.end()), now - age);
-        return answer;
-    } catch (const EError&) { return std::nullopt; }
+        if (age < 0 || age >= (list.empty() ? PauseAfterFailure : LongestUse)) return nothing;
+        const TList found = Keep(address, TBytes(list.begin(), list.end()), now - age);
+        return now < found.Until ? found : nothing;
+    } catch (const EError&) { return nothing; }
 }
 
-void TRevocationLists::Keep(const std::string& address, TBytes list, int64_t since) {
+TRevocationLists::TList TRevocationLists::Keep(const std::string& address, TBytes list, int64_t since) {
     int64_t until = since + PauseAfterFailure;
     if (!list.empty()) until = std::min(TListParts(list).NextUpdate, since + LongestUse);
     std::lock_guard guard(lock_);
     if (lists_.size() >= MostLists) lists_.clear();
-    lists_[address] = {std::make_shared<const TBytes>(std::move(list)), until};
+    return lists_[address] = {std::make_shared<const TBytes>(std::move(list)), until};
 }
 
 }  // namespace lumaris

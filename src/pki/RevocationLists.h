@@ -32,12 +32,14 @@ public:
 private:
     struct TList {
         std::shared_ptr<const TBytes> Data;  // empty when it couldn't be had
-        int64_t Until = 0;
+        int64_t Until = 0;                   // when it is to be fetched anew
     };
+    // In memory, else in the folder; else an empty one that is due.
+    TList Find(const std::string& address, int64_t now);
     // Nothing when the server has to be asked.
     std::optional<TListAnswer> Recall(const std::string& address, const THxCertificate& certificate,
                                       const THxCertificate& issuer, int64_t now);
-    void Keep(const std::string& address, TBytes list, int64_t since);
+    TList Keep(const std::string& address, TBytes list, int64_t since);
 
     std::mutex lock_;
     std::map<std::string, TList> lists_;  // by address

@@ -83,6 +83,32 @@ TEST_F(Revocation, ListsAreFetchedAndKept) {
     EXPECT_EQ(server.Requests().size(), asked);
 }
 
+// Its name and the address of its list stay. Processes go on that know the list before.
+TEST_F(Revocation, AuthoritiesMayGetNewKeys) {
+    ::setenv("HOME", Path("home").c_str(), 1);
+    std::string current = "one";
+    TWebPeer server([&](const std::string&) {
+        TBytes list = Read(current + ".crl");
+        return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(list.size()) + "\r\n\r\n" +
+               std::string(AsText(list));
+    });
+    const std::string list = " crl=" + server.Url() + "\n";
+    Make("first - ca cn=Root\nsecond - ca cn=Root\nstranger - ca\nold first" + list + "new second" + list +
+         "taken second" + list + "guest stranger" + list + "list one first\nlist two second revoked=taken\n");
+    THxCertificateStatusSet isRevoked;
+    isRevoked.Add(csCertificateIsRevoked);
+    TRevocationLists lists;
+    auto check = [&](const std::string& names) { return lists.Check(Load(names), 5000); };
+    EXPECT_TRUE(check("old first").IsEmpty());
+    current = "two";
+    EXPECT_TRUE(check("new second").IsEmpty());
+    EXPECT_EQ(check("taken second"), isRevoked);
+    EXPECT_EQ(server.Requests().size(), 2u);
+    // Whom it doesn't concern can't take it from the others.
+    EXPECT_TRUE(check("guest stranger").IsEmpty());
+    EXPECT_EQ(check("taken second"), isRevoked);
+}
+
 // Such as behind a firewall. Side by side they take as long as one.
 TEST_F(Revocation, ListsOutOfReachCostASecondOnce) {
     ::setenv("HOME", Path("home").c_str(), 1);
