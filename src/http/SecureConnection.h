@@ -66,6 +66,8 @@ public:
     // belongs to an answer that nobody asked for.
     bool CheckIsValid();
     bool IsOpen() const { return valid_; }
+    // Neither closed nor failed. That the other end has left shows only when it is read.
+    bool IsAlive() const { return GetIsConnected() && transport_->GetConnected(); }
     bool IsPooled();
     uint64_t OpenedAt() const { return openedAt_; }  // by GetTickCount
 

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <deque>
 #include <future>
@@ -19,6 +18,8 @@ struct TPostedCall {
     int Kind;
     std::function<void()> Call;
 };
+
+thread_local bool isEventThread = false;
 
 class TAsyncEventProcessor {
 public:
@@ -49,19 +50,16 @@ public:
     void Remove(const void* owner) {
         std::unique_lock guard(lock_);
         std::erase_if(queue_, [&](const TPostedCall& posted) { return posted.Owner == owner; });
-        if (!IsCurrent()) changed_.wait(guard, [&] { return running_ != owner; });
+        if (!isEventThread) changed_.wait(guard, [&] { return running_ != owner; });
     }
-
-    bool IsCurrent() const { return std::this_thread::get_id() == thread_; }
 
 private:
     TAsyncEventProcessor() {
-        std::thread thread([this] { Run(); });
-        thread_ = thread.get_id();
-        thread.detach();
+        std::thread([this] { Run(); }).detach();
     }
 
     [[noreturn]] void Run() {
+        isEventThread = true;
         std::unique_lock guard(lock_);
         while (true) {
             changed_.wait(guard, [&] { return !queue_.empty(); });
@@ -85,7 +83,6 @@ private:
     std::condition_variable changed_;
     std::deque<TPostedCall> queue_;
     const void* running_ = nullptr;
-    std::atomic<std::thread::id> thread_;
 };
 
 }  // namespace
@@ -96,14 +93,33 @@ void PostAsyncEvent(const void* owner, int kind, std::function<void()> call) {
 
 void RemoveAsyncEvents(const void* owner) { TAsyncEventProcessor::Instance().Remove(owner); }
 
-void RunAsyncEvent(std::function<void()> call) {
-    auto& processor = TAsyncEventProcessor::Instance();
-    if (processor.IsCurrent()) return call();
-    std::packaged_task<void()> task(std::move(call));
-    std::future<void> done = task.get_future();
-    processor.Post({&task, 0, [&] { task(); }});
-    done.get();
-    processor.Remove(&task);
+bool IsAsyncEventThread() { return isEventThread; }
+
+void TEventCalls::Call(THxEventCallMode mode, int kind, std::function<void()> call) {
+    std::unique_lock guard(lock_);
+    if (ended_) return;
+    if (mode == ecAsynchronous) return PostAsyncEvent(this, kind, std::move(call));
+    if (mode == ecDirectly || isEventThread) {
+        guard.unlock();
+        return call();
+    }
+    auto task = std::make_shared<std::packaged_task<void()>>(std::move(call));
+    std::future<void> done = task->get_future();
+    PostAsyncEvent(this, 0, [task = std::move(task)] { (*task)(); });
+    guard.unlock();
+    try {
+        done.get();
+    } catch (const std::future_error&) {
+        // The call was forgotten.
+    }
+}
+
+void TEventCalls::End() {
+    {
+        std::lock_guard guard(lock_);
+        ended_ = true;
+    }
+    RemoveAsyncEvents(this);
 }
 
 THxIntervalProcessor::THxIntervalProcessor(std::function<void()> onTimer, int milliseconds)

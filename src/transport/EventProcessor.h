@@ -7,6 +7,8 @@
 #include <mutex>
 #include <thread>
 
+#include "base/HxTypes.h"
+
 namespace lumaris {
 
 // Runs posted calls one at a time, in their order, on one thread of the process, which starts
@@ -18,9 +20,28 @@ void PostAsyncEvent(const void* owner, int kind, std::function<void()> call);
 // Forgets the owner's calls and waits for one that runs, unless it is called from inside it.
 // REQUIRES: the caller holds no lock that such a call may wait for.
 void RemoveAsyncEvents(const void* owner);
-// For results that a posted call makes: runs a call there in its turn, waits for it and raises
-// what it raises. On that thread it runs at once.
-void RunAsyncEvent(std::function<void()> call);
+// Whether the caller runs on the thread of posted calls: all others wait for him.
+bool IsAsyncEventThread();
+
+// The events of one object. When they have ended, nothing calls into it any more. Any thread may
+// call anything.
+class TEventCalls {
+public:
+    TEventCalls() = default;
+    ~TEventCalls() { End(); }
+    TEventCalls(const TEventCalls&) = delete;
+    TEventCalls& operator=(const TEventCalls&) = delete;
+
+    // Makes the call where the mode says: posted (ecAsynchronous; `kind` as above); posted too,
+    // while the caller waits for it and gets what it raises (ecSynchronous); or here.
+    void Call(THxEventCallMode mode, int kind, std::function<void()> call);
+    // Does with posted calls as RemoveAsyncEvents does. Who waits for one that is forgotten goes on.
+    void End();
+
+private:
+    std::mutex lock_;
+    bool ended_ = false;
+};
 
 // Calls OnTimer again and again, on a thread of its own. An exception from there is logged and
 // ends the timer for good.

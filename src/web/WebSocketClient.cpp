@@ -1,13 +1,11 @@
 #include "web/WebSocketClient.h"
 
 #include <algorithm>
+#include <deque>
 
-#include "base/Base64.h"
 #include "base/Text.h"
-#include "crypto/Hash.h"
 #include "crypto/Random.h"
-#include "http/HttpText.h"
-#include "transport/EventProcessor.h"
+#include "web/WebSocketUpgrade.h"
 
 namespace lumaris {
 
@@ -15,30 +13,58 @@ namespace {
 
 constexpr uint16_t CloseCodes[] = {1000, 1001, 1002, 1003, 1005, 1006, 1007, 1008, 1009, 1010, 1011, 1015};
 
+constexpr auto WhenOpen = "The operation is not allowed when the client is open";
 constexpr auto WhenClosed = "The operation is not allowed when the client is closed";
 constexpr auto NotEnoughData = "There is no enough data to read";
 
-std::string ExpectedAccept(const std::string& key) {
-    return Base64Encode(THash_SHA1().ComputeHash(AsBytes(key + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11")));
-}
+struct TQueuedFrame {
+    TBytes Payload;
+    THxWebSocketMessageType Type;
+    bool EndOfMessage;
+    size_t Taken = 0;
+};
 
 }  // namespace
 
-THxWebSocketClient::THxWebSocketClient(std::string requestUri) { settings_.RequestUri = std::move(requestUri); }
+struct THxWebSocketClient::TLink {
+    explicit TLink(int number) : Number(number) {}
 
-THxWebSocketClient::~THxWebSocketClient() {
-    TGuard guard(lock_);
-    std::shared_ptr<TWatcher> watcher = std::move(watcher_);
-    state_ = sClosed;
-    changed_.notify_all();
-    guard.unlock();
-    if (watcher) {
-        watcher->Terminate();
-        watcher->Join();
+    const int Number;
+    THxCancellationToken Opening;  // ends the attempt
+
+    // Guarded by the client's lock. What Opened holds never changes once it is there.
+    THxWebSocketState State = sConnecting;
+    TWebSocketUpgrade Opened;
+    bool HasEnded = false;
+    std::optional<TDeadline> Leaving;  // Close has returned before the server answered
+    uint16_t CloseCode = 0;
+    std::string CloseDescription;
+    std::deque<TQueuedFrame> Queue;
+    uint64_t Pongs = 0;
+
+    // Whoever holds this lock, which comes before the client's, writes whole frames.
+    std::timed_mutex Sending;
+    TBytes SendBuffer;
+    bool IsMessageComplete = true;
+    THxWebSocketFrameType SentType = ftText;
+
+    // Of the thread that receives.
+    THxWebSocketFrameReader Reader;
+    THxWebSocketMessageType ReceivedType = mtBinary;  // of the message whose frames arrive
+
+    bool CanSend() const { return State == sOpen || State == sCloseReceived; }
+    bool IsOver() const { return State == sClosed || State == sAborted; }
+    void WriteFrame(THxWebSocketFrameType type, bool isFinal, TByteView payload) {
+        std::array<uint8_t, 4> key;
+        std::ranges::copy(RandomBytes(key.size()), key.begin());
+        BuildFrame(SendBuffer, type, isFinal, payload, key);
+        Opened.Stream->Write(SendBuffer);
     }
-    CloseConnection();
-    RemoveAsyncEvents(this);
-}
+};
+
+// --- Settings
+
+THxWebSocketClient::THxWebSocketClient(std::string requestUri) { settings_.RequestUri = std::move(requestUri); }
 
 THxWebSocketSettings THxWebSocketClient::Settings() const {
     std::lock_guard guard(lock_);
@@ -54,25 +80,46 @@ void THxWebSocketClient::SetSettings(THxWebSocketSettings settings) {
         if (settings != allowed) throw WebSocketException("Changing an option is not allowed when the client is open");
     }
     settings_ = std::move(settings);
-    TConnection connection = connection_;
+    auto stream = link_ ? link_->Opened.Stream : nullptr;
     int timeout = std::max(settings_.Options.ReadWriteTimeout, 0);
-    if (watcher_) watcher_->Wake();
+    if (thread_) thread_->Wake();
     guard.unlock();
-    if (connection) connection->SetTimeout(timeout);
+    if (stream) stream->SetTimeout(timeout);
 }
 
 int THxWebSocketClient::TimeoutMilliseconds() const {
-    std::lock_guard guard(lock_);
     int seconds = settings_.Options.ReadWriteTimeout;
     return seconds < 0 ? -1 : seconds < 2147484 ? seconds * 1000 : INT32_MAX;
 }
 
-void THxWebSocketClient::Deliver(TEventKind kind, std::function<void()> call) {
-    switch (Settings().EventsCallMode) {
-        case ecAsynchronous: return PostAsyncEvent(this, kind, std::move(call));
-        case ecSynchronous: return RunAsyncEvent(std::move(call));
-        case ecDirectly: return call();
+// --- Events
+
+template <class F>
+void THxWebSocketClient::Deliver(TEventKind kind, F call) {
+    TGuard guard(lock_);
+    const THxEventCallMode mode = settings_.EventsCallMode;
+    // Others must know when the thread that receives waits.
+    const bool isAwaited = mode == ecSynchronous && thread_ && thread_->IsCurrentThread();
+    if (isAwaited) {
+        awaitsEvent_ = true;
+        changed_.notify_all();
     }
+    guard.unlock();
+    struct TWait {
+        ~TWait() {
+            if (!IsAwaited) return;
+            std::lock_guard guard(Client.lock_);
+            Client.awaitsEvent_ = false;
+        }
+        THxWebSocketClient& Client;
+        const bool IsAwaited;
+    } wait{*this, isAwaited};
+    events_.Call(mode, kind, [this, call = std::move(call)] {
+        TGuard guard(lock_);
+        const bool isWanted = !isDestroyed_;
+        guard.unlock();
+        if (isWanted) call();
+    });
 }
 
 // A later error takes the place of one that nobody was told yet.
@@ -94,322 +141,335 @@ void THxWebSocketClient::ReportError(std::exception_ptr error) {
     }
 }
 
-void THxWebSocketClient::Connect(THxCancellationToken* token) {
-    JoinEndedWatcher();
-    std::unique_lock connecting(connectLock_);
+// --- Who may connect and close. A link begins in Open and ends in End, and nowhere else.
+
+bool THxWebSocketClient::IsIdle() const { return !link_ || link_->IsOver(); }
+
+// Whether the caller waits in vain for anything that is received: the thread that does it is his
+// own, or waits for the event that he is in.
+bool THxWebSocketClient::IsHeldUp() const {
+    return thread_ && (thread_->IsCurrentThread() || (awaitsEvent_ && IsAsyncEventThread()));
+}
+
+template <class F>
+void THxWebSocketClient::WaitUntil(TGuard& guard, const TDeadline& deadline, F condition) {
+    auto isOver = [&] { return condition() || IsHeldUp(); };
+    if (deadline.Never()) changed_.wait(guard, isOver);
+    else changed_.wait_until(guard, deadline.End(), isOver);
+}
+
+// A repair is the watchdog's: it does nothing when it isn't wanted any more.
+void THxWebSocketClient::Open(THxCancellationToken* token, bool isRepair) {
     if (token) token->ThrowIfCancellationRequested();
     TGuard guard(lock_);
-    if (settings_.RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
-    if (!IsIdle()) throw WebSocketException("The operation is not allowed when the client is open");
-    state_ = sConnecting;
-    ++generation_;
-    guard.unlock();
-
-    CloseConnection();
-    guard.lock();
-    const THxWebSocketSettings settings = settings_;
-    connection_ = nullptr;
-    pendingError_ = nullptr;
-    givenUp_ = false;
-    closeCode_ = 0;
-    closeDescription_ = subProtocol_ = extensions_ = "";
-    responseHeaders_.Clear();
-    queue_.clear();
-    guard.unlock();
-    {
-        std::lock_guard sending(sendLock_);
-        messageComplete_ = true;
+    if (link_ && link_->Leaving && !link_->HasEnded) {
+        TLinkPtr leaving = link_;
+        guard.unlock();
+        End(leaving);
+        guard.lock();
     }
+    if (isRepair && !isLost_) return;
+    if (settings_.RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
+    if (isDestroyed_) throw WebSocketException(WhenClosed);
+    if (!IsIdle()) throw WebSocketException(WhenOpen);
+    if (!thread_) thread_ = std::make_unique<TThread>(static_cast<TWatchedConnection&>(*this));
+    const THxWebSocketSettings settings = settings_;
+    const TLinkPtr link = link_ = std::make_shared<TLink>(link_ ? link_->Number + 1 : 1);
+    pendingError_ = nullptr;
+    guard.unlock();
 
-    TConnection connection;
+    TWebSocketUpgrade opened;
+    int registration = token ? token->Register([link] { link->Opening.Cancel(); }) : 0;
     try {
         if (BeforeConnect) BeforeConnect();
-        connection = Upgrade(settings, token);
+        opened = OpenWebSocket(settings, link->Opening);
     } catch (...) {
-        guard.lock();
-        state_ = sAborted;
-        changed_.notify_all();
+        if (token) token->Unregister(registration);
+        End(link);
         throw;
     }
-    connection->SetOnClose([this, generation = generation_] { HandleLoss(generation); });
-    guard.lock();
-    connection_ = connection;
-    state_ = sOpen;
-    isLost_ = false;
-    if (watcher_) watcher_->Wake();
-    else if (settings.HeartBeat.Enabled || settings.WatchDog.Enabled)
-        watcher_ = std::make_shared<TWatcher>(static_cast<TWatchedConnection&>(*this));
-    changed_.notify_all();
-    guard.unlock();
-    // An event may call Connect from here on.
-    connecting.unlock();
+    if (token) token->Unregister(registration);
 
-    // Frames may have come together with the answer, where no further arrival tells of them.
-    auto reception = std::make_shared<TReception>();
-    HandleReceive(connection, *reception);
-    if (connection->IsOpen()) {
-        connection->SetOnAsyncReceive([this, weak = std::weak_ptr(connection), reception] {
-            TConnection connection = weak.lock();
-            if (!connection) return;
-            HandleReceive(connection, *reception);
-            // An event may have connected anew. A connection can't be destroyed on its own thread.
-            std::lock_guard guard(lock_);
-            if (connection != connection_)
-                PostAsyncEvent(nullptr, 0, [connection = std::move(connection)] { connection->Close(); });
-        });
+    guard.lock();
+    if (link->State != sConnecting) {
+        guard.unlock();
+        opened.Stream->Close();
+        throw OperationCanceledException("Operation canceled");
     }
+    link->Opened = std::move(opened);
+    link->State = sOpen;
+    isLost_ = false;
+    changed_.notify_all();
+    thread_->Wake();
+    guard.unlock();
     if (AfterConnect) AfterConnect();
 }
 
-THxWebSocketClient::TConnection THxWebSocketClient::Upgrade(const THxWebSocketSettings& settings,
-                                                            THxCancellationToken* token) {
-    const THxWebSocketClientOptions& options = settings.Options;
-    std::string key = Base64Encode(RandomBytes(16));
-    TQVHttpWebRequest request(settings.RequestUri);
-    request.ReadWriteTimeout = std::max(options.ReadWriteTimeout, 0);
-    request.Credentials = options.Credentials;
-    request.Proxy = settings.Proxy;
-    request.SSLOptions = settings.SSLOptions;
-    request.IOHandler = settings.IOHandler;
-    request.IPVersion = options.IPVersion;
-    request.UserAgent = options.UserAgent;
-    std::vector<std::string> cookies;
-    for (std::string_view cookie : THxHttpParser::SplitValues(options.Cookies, ';')) cookies.emplace_back(cookie);
-    request.Cookies = cookies;
-    request.Upgrade = "websocket";
-    request.Connection = "Upgrade";
-
-    request.Headers.OnCheckNewStrValue = [](std::string_view, std::string_view) {};
-    for (auto& [name, value] : options.RequestHeaders) request.Headers.Add(name, value);
-    auto add = [&](std::string_view name, const std::string& value) {
-        if (!value.empty()) request.Headers.Add(name, value);
-    };
-    add("Origin", options.Origin);
-    add("Sec-WebSocket-Key", key);
-    add("Sec-WebSocket-Protocol", options.SubProtocols);
-    add("Sec-WebSocket-Version", "13");
-    add("Sec-WebSocket-Extensions", options.Extensions);
-
-    auto response = request.GetResponse(token);
-    CheckUpgrade(*response, settings, ExpectedAccept(key));
-    return response->DetachConnection();
-}
-
-void THxWebSocketClient::CheckUpgrade(const TQVHttpWebResponse& response, const THxWebSocketSettings& settings,
-                                      const std::string& accept) {
-    if (response.StatusCode != 101) throw WebSocketException("WebSocket protocol is not used by the server");
-    auto check = [](std::string_view name, bool isRight) {
-        if (!isRight) throw WebSocketException(Format("\"%s\" header field is incorrect", name));
-    };
-    auto require = [&](std::string_view name) {
-        const std::string* value = response.Headers.Find(name);
-        if (!value) throw WebSocketException(Format("\"%s\" header field is not found", name));
-        return *value;
-    };
-    check("Upgrade", SameText(require("Upgrade"), "websocket"));
-    check("Connection", THxHttpParser::IsValueInList("Upgrade", require("Connection")));
-    check("Sec-WebSocket-Accept", SameText(require("Sec-WebSocket-Accept"), accept));
-    auto negotiated = [&](std::string_view name, const std::string& offered) -> std::string {
-        const std::string* value = response.Headers.Find(name);
-        if (!value) return {};
-        check(name, !offered.empty() && THxHttpParser::IsValueInList(*value, offered));
-        return *value;
-    };
-    std::string extensions = negotiated("Sec-WebSocket-Extensions", settings.Options.Extensions);
-    std::string subProtocol = negotiated("Sec-WebSocket-Protocol", settings.Options.SubProtocols);
-    std::lock_guard guard(lock_);
-    extensions_ = extensions;
-    subProtocol_ = subProtocol;
-    responseHeaders_ = response.Headers;
-}
-
-void THxWebSocketClient::CloseConnection() {
+// The first call for a link decides how it ends, and tells the program.
+void THxWebSocketClient::End(const TLinkPtr& link, bool isAbort) {
     TGuard guard(lock_);
-    TConnection connection = connection_;
-    guard.unlock();
-    if (!connection) return;
-    connection->Close();
-    // When the receiving thread was closing it already, this waits until that needs neither the
-    // connection nor this client.
-    connection->SetOnAsyncReceive(nullptr);
-}
-
-void THxWebSocketClient::Close(THxWebSocketCloseStatus status, std::string_view description) {
-    if (status == csUnknown) throw WebSocketException(Format("Invalid input argument: %s", "Status"));
-    int timeout = TimeoutMilliseconds();
-    TGuard guard(lock_);
-    TConnection connection = connection_;
-    if (state_ != sOpen) EndWatcher(guard);  // which may be about to connect again
-    else guard.unlock();
-    if (!connection) throw WebSocketException(WhenClosed);
-    struct TCloser {
-        TConnection& Connection;
-        ~TCloser() { Connection->Close(); }
-    } closer{connection};
-
-    SendClose(CloseCodes[size_t(status)], description);
-    TGuard waiting(lock_);  // given back before the connection is closed
-    TDeadline deadline = TDeadline::After(timeout);
-    auto isOver = [&] { return state_ != sCloseSent || connection_ != connection; };
-    if (deadline.Never()) changed_.wait(waiting, isOver);
-    else changed_.wait_until(waiting, deadline.End(), isOver);
-}
-
-void THxWebSocketClient::Abort() {
-    TGuard guard(lock_);
-    TConnection connection = connection_;
-    if (connection) state_ = sAborted;
-    EndWatcher(guard);
-    if (connection) connection->Close();
-}
-
-// The close frame is claimed under the lock and sent afterwards: a server that doesn't read
-// holds up nobody but the caller.
-void THxWebSocketClient::SendClose(uint16_t code, std::string_view description) {
-    TGuard guard(lock_);
-    if (state_ != sOpen && state_ != sCloseReceived) return;
-    state_ = state_ == sOpen ? sCloseSent : sClosed;
-    closeCode_ = code;
-    closeDescription_ = description;
-    TConnection connection = connection_;
+    const bool isFirst = !std::exchange(link->HasEnded, true);
+    const auto stream = link->Opened.Stream;
+    const bool isClean = link->State == sCloseReceived || link->State == sClosed;
+    if (isFirst && stream && (isAbort || !isClean)) link->CloseCode = 1006;
+    if (isFirst || isAbort) link->State = isClean && !isAbort ? sClosed : sAborted;
     changed_.notify_all();
-    if (!givenUp_) EndWatcher(guard);
-    else guard.unlock();
+    if (thread_) thread_->Wake();
+    guard.unlock();
+
+    if (stream) stream->Close();
+    else link->Opening.Cancel();
+    // Afterwards the program may set other handlers.
+    guard.lock();
+    WaitUntil(guard, TDeadline::After(MaxSilence), [&] { return received_ != link || isDestroyed_; });
+    guard.unlock();
+    if (!isFirst || !stream || !AfterDisconnect) return;
+    try {
+        Deliver(ekDisconnect, [this] { AfterDisconnect(); });
+    } catch (...) { ReportError(std::current_exception()); }
+}
+
+// Claims the close frame under the lock and sends it afterwards, with the lock given back: a server
+// that doesn't read holds up nobody but the caller, and him no longer than the limit.
+// REQUIRES: link->CanSend().
+void THxWebSocketClient::SayFarewell(TGuard& guard, const TLinkPtr& link, uint16_t code, std::string_view description,
+                                     const TDeadline& limit) {
+    link->State = link->State == sOpen ? sCloseSent : sClosed;
+    link->CloseCode = code;
+    link->CloseDescription = description;
+    const bool isUnlimited = settings_.Options.ReadWriteTimeout <= 0;
+    changed_.notify_all();
+    guard.unlock();
 
     TBytes payload;
     if (code != 1005 && code != 1006 && code != 1015) {  // these stand for an end without a code
         payload = {uint8_t(code >> 8), uint8_t(code)};
         payload.insert(payload.end(), description.begin(), description.end());
     }
-    std::lock_guard sending(sendLock_);
-    WriteFrame(connection, ftClose, true, payload);
+    if (isUnlimited) link->Opened.Stream->SetTimeout(int(MaxSilence / 1000));
+    std::unique_lock sending(link->Sending, limit.End());
+    if (sending) link->WriteFrame(ftClose, true, payload);
+}
+
+void THxWebSocketClient::Close(THxWebSocketCloseStatus status, std::string_view description) {
+    if (status == csUnknown) throw WebSocketException(Format("Invalid input argument: %s", "Status"));
+    TGuard guard(lock_);
+    isLost_ = false;
+    const TLinkPtr link = link_;
+    if (!link || (!link->Opened.Stream && link->State != sConnecting)) throw WebSocketException(WhenClosed);
+    const int timeout = TimeoutMilliseconds();
+    const TDeadline limit = TDeadline::After(timeout < 0 ? MaxSilence : timeout);
+    try {
+        if (link->CanSend()) {
+            SayFarewell(guard, link, CloseCodes[size_t(status)], description, limit);
+            guard.lock();
+        }
+        WaitUntil(guard, limit, [&] { return link->State != sCloseSent; });
+        if (link->State == sCloseSent && IsHeldUp()) {
+            link->Leaving = limit;
+            return;
+        }
+        guard.unlock();
+    } catch (...) {
+        End(link);
+        throw;
+    }
+    End(link);
+}
+
+void THxWebSocketClient::Abort() {
+    TGuard guard(lock_);
+    isLost_ = false;
+    const TLinkPtr link = link_;
+    guard.unlock();
+    if (link) End(link, true);
 }
 
 // Ends a connection that doesn't answer, or whose server broke the rules.
-void THxWebSocketClient::GiveUp(const TConnection& connection) {
-    {
-        std::lock_guard guard(lock_);
-        if (connection != connection_) return;
-        givenUp_ = true;
-    }
+void THxWebSocketClient::GiveUp(const TLinkPtr& link) {
+    TGuard guard(lock_);
+    if (link->State == sOpen) isLost_ = true;
     try {
-        SendClose(1006, {});
+        if (link->CanSend()) SayFarewell(guard, link, 1006, {}, TDeadline::After(MaxSilence));
+        else guard.unlock();
     } catch (...) {
         // It was lost before.
     }
-    connection->Close();
+    End(link);
 }
 
-// Runs once, when the connection has closed.
-void THxWebSocketClient::HandleLoss(int generation) {
+THxWebSocketClient::~THxWebSocketClient() {
     TGuard guard(lock_);
-    if (generation != generation_) {
-        // There is another connection already.
-    } else if (state_ == sCloseReceived || state_ == sClosed) {
-        state_ = sClosed;
-    } else {
-        isLost_ = state_ != sAborted && (state_ != sCloseSent || givenUp_);
-        closeCode_ = 1006;
-        state_ = sAborted;
-    }
-    changed_.notify_all();
-    if (watcher_) watcher_->Wake();
+    isDestroyed_ = true;
+    isLost_ = false;
+    const TLinkPtr link = link_;
     guard.unlock();
-    if (AfterDisconnect) Deliver(ekDisconnect, [this] { AfterDisconnect(); });
+    if (link) End(link);
+    events_.End();
+    if (!thread_) return;
+    thread_->Terminate();
+    thread_->Join();
 }
 
-void THxWebSocketClient::HandleReceive(const TConnection& connection, TReception& reception) {
-    try {
-        uint8_t buffer[16384];
-        while (connection->IsOpen()) {
-            while (auto frame = reception.Reader.Next()) HandleFrame(std::move(*frame), connection, reception);
-            if (!connection->IsOpen() || !connection->WaitForData(0)) return;
-            size_t count = connection->ReadSome(buffer);
-            if (count == 0) {
-                // The server may close the connection as soon as both sides have said farewell.
-                if (State() == sClosed) return connection->Close();
-                throw WebSocketException("The server closed the connection");
-            }
-            reception.Reader.Append({buffer, count});
-        }
-    } catch (...) {
-        THxWebSocketState state = State();
-        if (state != sClosed && state != sAborted) ReportError(std::current_exception());
-        GiveUp(connection);
+// --- Receiving, heartbeat and watchdog, on the thread for them
+
+TWatchedConnection::TStatus THxWebSocketClient::Status() const {
+    std::lock_guard guard(lock_);
+    return {.IsOpen = link_ && link_->State == sOpen,
+            .HasConnection = link_ && link_->Opened.Stream && !link_->HasEnded,
+            .IsLost = isLost_ && IsIdle(),
+            .Generation = link_ ? link_->Number : 0,
+            .Pongs = link_ ? link_->Pongs : 0,
+            .HeartBeat = settings_.HeartBeat,
+            .WatchDog = settings_.WatchDog};
+}
+
+void THxWebSocketClient::GiveUp() {
+    TGuard guard(lock_);
+    const TLinkPtr link = link_;
+    guard.unlock();
+    GiveUp(link);
+}
+
+void THxWebSocketClient::HandleWatchEnd() {
+    {
+        std::lock_guard guard(lock_);
+        isLost_ = false;
     }
+    if (!OnConnectFail) return;
+    try {
+        Deliver(ekConnectFail, [this] { OnConnectFail(); });
+    } catch (...) { ReportError(std::current_exception()); }
 }
 
-void THxWebSocketClient::HandleFrame(THxWebSocketFrame frame, const TConnection& connection, TReception& reception) {
+bool THxWebSocketClient::Listen(int milliseconds) {
+    TGuard guard(lock_);
+    const TLinkPtr link = link_;
+    if (!link->Opened.Stream || link->HasEnded) return false;
+    if (link->Leaving) {
+        const int left = link->Leaving->Left();
+        milliseconds = milliseconds < 0 ? left : std::min(milliseconds, left);
+    }
+    const bool isLate = link->Leaving && link->Leaving->Passed();
+    received_ = link;
+    guard.unlock();
+
+    bool hasHeard = false;
+    try {
+        if (isLate) End(link);
+        else hasHeard = Receive(link, milliseconds);
+    } catch (...) {
+        guard.lock();
+        const bool isNews = !link->IsOver();
+        guard.unlock();
+        if (isNews) ReportError(std::current_exception());
+        GiveUp(link);
+    }
+    guard.lock();
+    received_ = nullptr;
+    changed_.notify_all();
+    return hasHeard;
+}
+
+bool THxWebSocketClient::Receive(const TLinkPtr& link, int milliseconds) {
+    THxSecureConnection& stream = *link->Opened.Stream;
+    if (!stream.WaitForData(milliseconds)) {
+        if (!stream.IsAlive()) throw WebSocketException("The server closed the connection");
+        return false;
+    }
+    uint8_t buffer[16384];
+    const size_t count = stream.ReadSome(buffer);
+    if (count == 0) {
+        // The server may close the connection as soon as both sides have said farewell.
+        TGuard guard(lock_);
+        if (link->State != sClosed) throw WebSocketException("The server closed the connection");
+        guard.unlock();
+        End(link);
+        return true;
+    }
+    link->Reader.Append({buffer, count});
+    while (stream.IsOpen()) {
+        auto frame = link->Reader.Next();
+        if (!frame) break;
+        HandleFrame(link, std::move(*frame));
+    }
+    return true;
+}
+
+void THxWebSocketClient::HandleFrame(const TLinkPtr& link, THxWebSocketFrame frame) {
+    TGuard guard(lock_);
     if (frame.Type == ftPing || frame.Type == ftPong) {
-        if (frame.Type == ftPong) {
-            std::lock_guard guard(lock_);
-            ++pongs_;
-            changed_.notify_all();
-        }
+        if (frame.Type == ftPong) ++link->Pongs;
+        changed_.notify_all();
+        guard.unlock();
         if (OnControlMessage) {
             auto type = frame.Type == ftPing ? cmtPing : cmtPong;
             Deliver(ekEvery, [this, type] { OnControlMessage(type); });
         }
-        if (frame.Type == ftPing && State() == sOpen) Pong(frame.Payload);
+        guard.lock();
+        const bool isOpen = link->State == sOpen;
+        guard.unlock();
+        if (frame.Type == ftPing && isOpen) SendFrame(link, ftPong, true, frame.Payload);
         return;
     }
 
-    bool isClose = frame.Type == ftClose;
-    if (frame.Type == ftText || frame.Type == ftBinary) reception.Type = frame.Type == ftText ? mtText : mtBinary;
-    TQueuedFrame message{std::move(frame.Payload), isClose ? mtClose : reception.Type, frame.IsFinal};
-    TGuard guard(lock_);
-    if (isClose) NoteClose(message.Payload);
-    uint16_t code = closeCode_;
-    std::string description = closeDescription_;
-    if (!OnMessage) queue_.push_back(std::move(message));
+    const bool isClose = frame.Type == ftClose;
+    if (frame.Type == ftText || frame.Type == ftBinary) link->ReceivedType = frame.Type == ftText ? mtText : mtBinary;
+    TQueuedFrame message{std::move(frame.Payload), isClose ? mtClose : link->ReceivedType, frame.IsFinal};
+    if (isClose && !link->IsOver()) {
+        const TBytes& payload = message.Payload;
+        link->CloseCode = payload.size() < 2 ? 1005 : LoadBE<uint16_t>(payload.data());
+        link->CloseDescription = payload.size() < 3 ? "" : std::string(AsText(TByteView(payload).subspan(2)));
+        link->State = link->State == sCloseSent ? sClosed : sCloseReceived;
+    }
+    if (!OnMessage) link->Queue.push_back(std::move(message));
     changed_.notify_all();
-    if (isClose && !givenUp_) EndWatcher(guard);
-    else guard.unlock();
-
+    guard.unlock();
     if (OnMessage) {
         Deliver(ekEvery, [this, message = std::move(message)] {
             OnMessage(message.Payload, message.Type, message.EndOfMessage);
         });
     }
     if (!isClose) return;
-    SendClose(code, description);
-    connection->Close();
+
+    guard.lock();
+    if (link->CanSend()) {
+        const uint16_t code = link->CloseCode;
+        const std::string description = link->CloseDescription;
+        SayFarewell(guard, link, code, description, TDeadline::After(MaxSilence));
+    } else {
+        guard.unlock();
+    }
+    End(link);
 }
 
-// REQUIRES: the lock.
-void THxWebSocketClient::NoteClose(const TBytes& payload) {
-    closeCode_ = payload.size() < 2 ? 1005 : LoadBE<uint16_t>(payload.data());
-    closeDescription_ = payload.size() < 3 ? "" : std::string(AsText(TByteView(payload).subspan(2)));
-    if (state_ != sClosed) state_ = state_ == sCloseSent ? sClosed : sCloseReceived;
-}
+// --- Messages
 
-void THxWebSocketClient::WriteFrame(const TConnection& connection, THxWebSocketFrameType type, bool isFinal,
-                                    TByteView payload) {
-    std::array<uint8_t, 4> key;
-    std::ranges::copy(RandomBytes(key.size()), key.begin());
-    BuildFrame(sendBuffer_, type, isFinal, payload, key);
-    connection->Write(sendBuffer_);
-}
-
-// Whoever has the send lock sees the state that holds for all bytes he writes: no frame follows
-// the one that closes.
 void THxWebSocketClient::SendFrame(THxWebSocketFrameType type, bool isFinal, TByteView payload) {
-    std::lock_guard sending(sendLock_);
     TGuard guard(lock_);
-    if (!connection_ || (state_ != sOpen && state_ != sCloseReceived)) throw WebSocketException(WhenClosed);
-    TConnection connection = connection_;
-    size_t limit = settings_.Options.MaxFragmentSize;
+    const TLinkPtr link = link_;
     guard.unlock();
-    if (type == ftPing || type == ftPong) return WriteFrame(connection, type, true, payload);
+    if (!link) throw WebSocketException(WhenClosed);
+    SendFrame(link, type, isFinal, payload);
+}
 
-    if (!messageComplete_ && type != sentType_)
+// The state is looked at by whoever may send: so no frame follows the one that closes.
+void THxWebSocketClient::SendFrame(const TLinkPtr& link, THxWebSocketFrameType type, bool isFinal, TByteView payload) {
+    std::lock_guard sending(link->Sending);
+    TGuard guard(lock_);
+    if (!link->CanSend()) throw WebSocketException(WhenClosed);
+    const size_t limit = settings_.Options.MaxFragmentSize;
+    guard.unlock();
+    if (type == ftPing || type == ftPong) return link->WriteFrame(type, true, payload);
+
+    if (!link->IsMessageComplete && type != link->SentType)
         throw WebSocketException("The MessageType argument is not equal to the previous value");
-    bool isFirst = std::exchange(messageComplete_, isFinal);
-    sentType_ = type;
+    bool isFirst = std::exchange(link->IsMessageComplete, isFinal);
+    link->SentType = type;
     do {
         size_t count = limit == 0 ? payload.size() : std::min(limit, payload.size());
         bool isLast = count == payload.size();
-        WriteFrame(connection, isFirst ? type : ftContinue, isLast && isFinal, payload.first(count));
+        link->WriteFrame(isFirst ? type : ftContinue, isLast && isFinal, payload.first(count));
         payload = payload.subspan(count);
         isFirst = false;
     } while (!payload.empty());
@@ -422,155 +482,127 @@ void THxWebSocketClient::Send(TByteView data, THxWebSocketMessageType type, bool
 }
 
 void THxWebSocketClient::Ping(TByteView payload) {
-    TDeadline deadline = TDeadline::After(TimeoutMilliseconds());
     TGuard guard(lock_);
-    uint64_t before = pongs_;
+    const TDeadline deadline = TDeadline::After(TimeoutMilliseconds());
+    const TLinkPtr link = link_;
+    if (!link) throw WebSocketException(WhenClosed);
+    if (IsHeldUp()) throw WebSocketException("No answer can arrive before the event has returned");
+    const uint64_t before = link->Pongs;
     guard.unlock();
-    SendFrame(ftPing, true, payload);
+    SendFrame(link, ftPing, true, payload);
     guard.lock();
-    auto isOver = [&] { return pongs_ != before || IsIdle(); };
-    if (deadline.Never()) changed_.wait(guard, isOver);
-    else changed_.wait_until(guard, deadline.End(), isOver);
-    if (pongs_ == before || IsIdle()) throw WebSocketException("Timeout expired, server has not responded");
+    WaitUntil(guard, deadline, [&] { return link->Pongs != before || link->IsOver(); });
+    if (link->Pongs == before || link->IsOver())
+        throw WebSocketException("Timeout expired, server has not responded");
 }
 
-void THxWebSocketClient::CheckReceive() const {
-    if (!connection_) throw WebSocketException(WhenClosed);
+THxWebSocketClient::TLinkPtr THxWebSocketClient::LinkToReceive() const {
+    if (!link_ || !link_->Opened.Stream) throw WebSocketException(WhenClosed);
     if (OnMessage) {
         throw WebSocketException("Calling the Receive method is prohibited when the OnMessage event handler is set");
     }
+    return link_;
 }
 
 // Until so many frames are queued. False when the time is up first, or no more can come.
-bool THxWebSocketClient::WaitForFrame(TGuard& guard, size_t count, int milliseconds) {
-    TDeadline deadline = TDeadline::After(milliseconds);
-    auto isOver = [&] { return queue_.size() >= count || state_ != sOpen; };
-    if (deadline.Never()) changed_.wait(guard, isOver);
-    else changed_.wait_until(guard, deadline.End(), isOver);
-    return queue_.size() >= count;
+bool THxWebSocketClient::WaitForFrame(TGuard& guard, const TLinkPtr& link, size_t count, int milliseconds) {
+    WaitUntil(guard, TDeadline::After(milliseconds),
+              [&] { return link->Queue.size() >= count || link->State != sOpen; });
+    return link->Queue.size() >= count;
 }
 
 size_t THxWebSocketClient::Receive(std::span<uint8_t> buffer, THxWebSocketMessageType& type, bool& endOfMessage) {
-    int timeout = TimeoutMilliseconds();
     TGuard guard(lock_);
-    CheckReceive();
+    const TLinkPtr link = LinkToReceive();
+    std::deque<TQueuedFrame>& queue = link->Queue;
     endOfMessage = false;
-    if (!WaitForFrame(guard, 1, timeout)) {
-        if (state_ == sOpen) return 0;
+    if (!WaitForFrame(guard, link, 1, TimeoutMilliseconds())) {
+        if (link->State == sOpen) return 0;
         throw WebSocketException(NotEnoughData);
     }
-    type = queue_.front().Type;
+    type = queue.front().Type;
     size_t total = 0;
-    while (total < buffer.size() && !endOfMessage && !queue_.empty() && queue_.front().Type == type) {
-        TQueuedFrame& frame = queue_.front();
+    while (total < buffer.size() && !endOfMessage && !queue.empty() && queue.front().Type == type) {
+        TQueuedFrame& frame = queue.front();
         size_t count = std::min(buffer.size() - total, frame.Payload.size() - frame.Taken);
         std::copy_n(frame.Payload.begin() + ptrdiff_t(frame.Taken), count, buffer.begin() + ptrdiff_t(total));
         total += count;
         frame.Taken += count;
         if (frame.Taken < frame.Payload.size()) break;
         endOfMessage = frame.EndOfMessage;
-        queue_.pop_front();
+        queue.pop_front();
     }
     return total;
 }
 
 TBytes THxWebSocketClient::ReceiveMessage(THxWebSocketMessageType& type) {
-    return ReceiveMessage(type, TimeoutMilliseconds());
+    TGuard guard(lock_);
+    const int timeout = TimeoutMilliseconds();
+    guard.unlock();
+    return ReceiveMessage(type, timeout);
 }
 
 TBytes THxWebSocketClient::ReceiveMessage(THxWebSocketMessageType& type, int milliseconds) {
     TGuard guard(lock_);
-    CheckReceive();
+    const TLinkPtr link = LinkToReceive();
+    std::deque<TQueuedFrame>& queue = link->Queue;
     size_t frames = 0, size = 0;
     do {
-        if (!WaitForFrame(guard, frames + 1, milliseconds)) throw WebSocketException(NotEnoughData);
-        if (frames > 0 && queue_[frames].Type == mtClose) {  // cuts the message off
-            queue_.erase(queue_.begin(), queue_.begin() + ptrdiff_t(frames));
+        if (!WaitForFrame(guard, link, frames + 1, milliseconds)) throw WebSocketException(NotEnoughData);
+        if (frames > 0 && queue[frames].Type == mtClose) {  // cuts the message off
+            queue.erase(queue.begin(), queue.begin() + ptrdiff_t(frames));
             throw WebSocketException(NotEnoughData);
         }
-        size += queue_[frames].Payload.size() - queue_[frames].Taken;
-    } while (!queue_[frames++].EndOfMessage);
+        size += queue[frames].Payload.size() - queue[frames].Taken;
+    } while (!queue[frames++].EndOfMessage);
 
-    type = queue_.front().Type;
+    type = queue.front().Type;
     TBytes message;
     message.reserve(size);
     for (; frames > 0; --frames) {
-        TQueuedFrame& frame = queue_.front();
+        TQueuedFrame& frame = queue.front();
         message.insert(message.end(), frame.Payload.begin() + ptrdiff_t(frame.Taken), frame.Payload.end());
-        queue_.pop_front();
+        queue.pop_front();
     }
     return message;
 }
 
+// --- What is known
+
 THxWebSocketState THxWebSocketClient::State() const {
     std::lock_guard guard(lock_);
-    return state_;
+    return link_ ? link_->State : sClosed;
 }
 
 THxWebSocketCloseStatus THxWebSocketClient::CloseStatus() const {
     std::lock_guard guard(lock_);
-    return THxWebSocketCloseStatus(std::ranges::find(CloseCodes, closeCode_) - CloseCodes);
+    const uint16_t code = link_ ? link_->CloseCode : 0;
+    return THxWebSocketCloseStatus(std::ranges::find(CloseCodes, code) - CloseCodes);
 }
 
 std::string THxWebSocketClient::CloseStatusDescription() const {
     std::lock_guard guard(lock_);
-    return closeDescription_;
+    return link_ ? link_->CloseDescription : "";
 }
 
 std::string THxWebSocketClient::NegotiatedSubProtocol() const {
     std::lock_guard guard(lock_);
-    return subProtocol_;
+    return link_ ? link_->Opened.SubProtocol : "";
 }
 
 std::string THxWebSocketClient::NegotiatedExtensions() const {
     std::lock_guard guard(lock_);
-    return extensions_;
+    return link_ ? link_->Opened.Extensions : "";
 }
 
 THxWebHeaderCollection THxWebSocketClient::ResponseHeaders() const {
     std::lock_guard guard(lock_);
-    return responseHeaders_;
+    return link_ ? link_->Opened.Headers : THxWebHeaderCollection();
 }
 
 bool THxWebSocketClient::IsSecure() const {
     std::lock_guard guard(lock_);
-    return connection_ && connection_->GetIsSecure();
-}
-
-// Heartbeat and watchdog.
-
-// On that thread itself there is nothing to wait for: it ends when the caller returns.
-void THxWebSocketClient::JoinEndedWatcher() {
-    TGuard guard(lock_);
-    if (!watcher_ || !watcher_->IsTerminated() || watcher_->IsCurrentThread()) return;
-    std::shared_ptr<TWatcher> ended = std::move(watcher_);
-    guard.unlock();
-    ended->Join();
-}
-
-// Gives the lock back.
-void THxWebSocketClient::EndWatcher(TGuard& guard) {
-    std::shared_ptr<TWatcher> watcher = watcher_;
-    isLost_ = false;
-    changed_.notify_all();
-    guard.unlock();
-    if (watcher) watcher->Terminate();
-}
-
-TWatchedConnection::TStatus THxWebSocketClient::Status() const {
-    std::lock_guard guard(lock_);
-    return {state_ == sOpen, isLost_ && IsIdle(), generation_, pongs_, settings_.HeartBeat, settings_.WatchDog};
-}
-
-void THxWebSocketClient::GiveUp() {
-    TGuard guard(lock_);
-    TConnection connection = connection_;
-    guard.unlock();
-    GiveUp(connection);
-}
-
-void THxWebSocketClient::HandleWatchEnd() {
-    if (OnConnectFail) Deliver(ekConnectFail, [this] { OnConnectFail(); });
+    return link_ && link_->Opened.Stream && link_->Opened.Stream->GetIsSecure();
 }
 
 }  // namespace lumaris

@@ -11,7 +11,9 @@
 // watchdog it connects again after a loss.
 //
 // Any thread may call anything. Events run where EventsCallMode says; with ecDirectly that is
-// the thread that receives, where nobody can wait for a message or a pong.
+// mostly the thread that receives. While an event holds that thread up, directly or with
+// ecSynchronous, nothing can arrive: so within it Ping raises, receiving finds only what is queued,
+// and Close says farewell and returns; the answer is waited for once the event has returned.
 #pragma once
 
 #include <condition_variable>
@@ -22,6 +24,7 @@
 
 #include "base/HxTypes.h"
 #include "http/Request.h"
+#include "transport/EventProcessor.h"
 #include "web/WebSocketFrames.h"
 #include "web/WebSocketWatchdog.h"
 
@@ -79,8 +82,8 @@ struct THxWebSocketSettings {
 class THxWebSocketClient : private TWatchedConnection {
 public:
     explicit THxWebSocketClient(std::string requestUri = {});
-    // Ends the connection without a farewell. REQUIRES: no event of this client is running on
-    // the caller's thread.
+    // Ends the connection without a farewell, and without an event. REQUIRES: no event of this
+    // client is running on the caller's thread.
     ~THxWebSocketClient();
     THxWebSocketClient(const THxWebSocketClient&) = delete;
     THxWebSocketClient& operator=(const THxWebSocketClient&) = delete;
@@ -89,8 +92,10 @@ public:
     THxWebSocketSettings Settings() const;
     void SetSettings(THxWebSocketSettings settings);
 
-    void Connect(THxCancellationToken* token = nullptr);
-    // Tells the server, waits for its answer, and closes.
+    // Raises, too, when it is called off by Close or Abort.
+    void Connect(THxCancellationToken* token = nullptr) { Open(token, false); }
+    // Tells the server, waits for its answer, and closes. A server that gives none is waited for
+    // as long as the options say, and for 3 seconds when they set no limit.
     void Close(THxWebSocketCloseStatus status = csNormalClosure, std::string_view description = {});
     void Abort();
 
@@ -124,76 +129,61 @@ public:
     std::function<void(THxWebSocketControlMessageType type)> OnControlMessage;
 
 private:
-    using TConnection = std::shared_ptr<THxSecureConnection>;
+    // One connection, from the attempt to open it on. Each Connect makes a new one, so nothing of
+    // the one before gets into it.
+    struct TLink;
+    using TLinkPtr = std::shared_ptr<TLink>;
     using TGuard = std::unique_lock<std::mutex>;
-    struct TQueuedFrame {
-        TBytes Payload;
-        THxWebSocketMessageType Type;
-        bool EndOfMessage;
-        size_t Taken = 0;
-    };
-    // What a connection's receiving thread knows: an event may connect anew while it works.
-    struct TReception {
-        THxWebSocketFrameReader Reader;
-        THxWebSocketMessageType Type = mtBinary;  // of the message whose frames arrive
-    };
-    using TWatcher = THxWSConnectionIntervalThread;
+    using TThread = THxWSConnectionIntervalThread;
     enum TEventKind { ekEvery, ekDisconnect, ekConnectFail, ekError };
 
-    bool IsIdle() const { return state_ == sClosed || state_ == sAborted; }
-    int TimeoutMilliseconds() const;
-    void Deliver(TEventKind kind, std::function<void()> call);
+    void Open(THxCancellationToken* token, bool isRepair);
+    void SayFarewell(TGuard& guard, const TLinkPtr& link, uint16_t code, std::string_view description,
+                     const TDeadline& limit);
+    void End(const TLinkPtr& link, bool isAbort = false);
+    void GiveUp(const TLinkPtr& link);
+
+    template <class F>
+    void Deliver(TEventKind kind, F call);
     void ReportError(std::exception_ptr error);
 
-    TConnection Upgrade(const THxWebSocketSettings& settings, THxCancellationToken* token);
-    void CheckUpgrade(const TQVHttpWebResponse& response, const THxWebSocketSettings& settings,
-                      const std::string& accept);
-    void CloseConnection();
-    void HandleLoss(int generation);
-    void HandleReceive(const TConnection& connection, TReception& reception);
-    void HandleFrame(THxWebSocketFrame frame, const TConnection& connection, TReception& reception);
-    void NoteClose(const TBytes& payload);
-    void SendClose(uint16_t code, std::string_view description);
-    void GiveUp(const TConnection& connection);
-
+    bool Receive(const TLinkPtr& link, int milliseconds);
+    void HandleFrame(const TLinkPtr& link, THxWebSocketFrame frame);
     void SendFrame(THxWebSocketFrameType type, bool isFinal, TByteView payload);
-    void WriteFrame(const TConnection& connection, THxWebSocketFrameType type, bool isFinal, TByteView payload);
-    void CheckReceive() const;
-    bool WaitForFrame(TGuard& guard, size_t count, int milliseconds);
+    void SendFrame(const TLinkPtr& link, THxWebSocketFrameType type, bool isFinal, TByteView payload);
 
-    void JoinEndedWatcher();
-    void EndWatcher(TGuard& guard);
+    // REQUIRE: the lock.
+    bool IsIdle() const;
+    bool IsHeldUp() const;
+    int TimeoutMilliseconds() const;
+    TLinkPtr LinkToReceive() const;
+    template <class F>
+    void WaitUntil(TGuard& guard, const TDeadline& deadline, F condition);
+    bool WaitForFrame(TGuard& guard, const TLinkPtr& link, size_t count, int milliseconds);
+
     TStatus Status() const override;
+    bool Listen(int milliseconds) override;
     void SendPing() override { SendFrame(ftPing, true, {}); }
     void GiveUp() override;
-    void Reconnect(THxCancellationToken& token) override { Connect(&token); }
+    void Reconnect() override { Open(nullptr, true); }
     void HandleWatchError(std::exception_ptr error) override { ReportError(error); }
     void HandleWatchEnd() override;
 
-    // Taken in this order. Nobody calls out or writes while lock_ is held.
-    std::mutex connectLock_;
-    std::mutex sendLock_;
+    // Guards all that follows, and the links. Nobody calls out, sends or waits for another thread
+    // while he holds it.
     mutable std::mutex lock_;
-    std::condition_variable changed_;  // of anything below
+    std::condition_variable changed_;
 
     THxWebSocketSettings settings_;
-    THxWebSocketState state_ = sClosed;
-    TConnection connection_;  // stays until the next Connect
-    int generation_ = 0;      // of the connection
-    uint16_t closeCode_ = 0;
-    std::string closeDescription_;
-    std::string subProtocol_, extensions_;
-    THxWebHeaderCollection responseHeaders_;
-    std::deque<TQueuedFrame> queue_;
+    TLinkPtr link_;             // the last one; null before the first
+    bool isLost_ = false;       // it ended without a farewell: something for the watchdog
+    bool isDestroyed_ = false;  // nothing begins any more
+    TLinkPtr received_;         // which the thread is dealing with
+    bool awaitsEvent_ = false;  // the thread waits for one that was posted
     std::exception_ptr pendingError_;
-    bool givenUp_ = false;  // closed by this side for want of an answer, or for a fault
-    bool isLost_ = false;   // ended without a farewell: something for the watchdog
-    uint64_t pongs_ = 0;
-    std::shared_ptr<TWatcher> watcher_;
 
-    TBytes sendBuffer_;  // guarded by sendLock_, like the next two
-    bool messageComplete_ = true;
-    THxWebSocketFrameType sentType_ = ftText;
+    TEventCalls events_;
+    std::unique_ptr<TThread> thread_;  // from the first Connect on
 };
 
 }  // namespace lumaris

@@ -18,12 +18,9 @@ void THxWSConnectionIntervalThread::Wake() {
 }
 
 void THxWSConnectionIntervalThread::Terminate() {
-    {
-        std::lock_guard guard(lock_);
-        isTerminated_ = true;
-        wake_.notify_all();
-    }
-    token_.Cancel();
+    std::lock_guard guard(lock_);
+    isTerminated_ = true;
+    wake_.notify_all();
 }
 
 bool THxWSConnectionIntervalThread::IsTerminated() const {
@@ -37,9 +34,12 @@ void THxWSConnectionIntervalThread::Execute() {
         const TStatus status = watched_.Status();
         const bool isWatchingLoss = status.IsLost && status.WatchDog.Enabled;
         if (!isWatchingLoss) waitsSince_ = 0;
-        const int64_t wait = isWatchingLoss                              ? WatchLoss(status)
-                             : status.IsOpen && status.HeartBeat.Enabled ? KeepAlive(status)
-                                                                         : Forever;
+        if (status.HasConnection) {
+            const int64_t wait = status.IsOpen && status.HeartBeat.Enabled ? KeepAlive(status) : Forever;
+            hasHeard_ = watched_.Listen(int(std::min<int64_t>(wait, INT32_MAX)));
+            continue;
+        }
+        const int64_t wait = isWatchingLoss ? WatchLoss(status) : Forever;
         std::unique_lock guard(lock_);
         auto isOver = [&] { return isAwake_ || isTerminated_; };
         if (wait == Forever) wake_.wait(guard, isOver);
@@ -59,7 +59,7 @@ int64_t THxWSConnectionIntervalThread::KeepAlive(const TStatus& status) {
     const uint64_t next = lastPing_ + uint64_t(std::max(status.HeartBeat.Interval, 1)) * 1000;
     const uint64_t end = firstUnanswered_ + uint64_t(std::max(status.HeartBeat.Timeout, 0) + 1) * 1000;
     if (firstUnanswered_ > 0 && now >= end) {
-        watched_.GiveUp();
+        if (!hasHeard_) watched_.GiveUp();
         return 0;
     }
     if (now < next) return int64_t((firstUnanswered_ > 0 ? std::min(next, end) : next) - now);
@@ -88,15 +88,12 @@ int64_t THxWSConnectionIntervalThread::WatchLoss(const TStatus& status) {
 
 void THxWSConnectionIntervalThread::Attempt(const TStatus& status) {
     try {
-        return watched_.Reconnect(token_);
+        return watched_.Reconnect();
     } catch (...) {
-        if (IsTerminated() || watched_.Status().IsOpen) return;  // ended, or connected by somebody else
+        if (!watched_.Status().IsLost) return;  // called off, or connected by somebody else
         watched_.HandleWatchError(std::current_exception());
     }
-    if (++attempts_ >= status.WatchDog.Attempts && status.WatchDog.Attempts > 0) {
-        Terminate();
-        return watched_.HandleWatchEnd();
-    }
+    if (++attempts_ >= status.WatchDog.Attempts && status.WatchDog.Attempts > 0) return watched_.HandleWatchEnd();
     waitsSince_ = GetTickCount();
     if (status.WatchDog.Interval < 0 && randomDelay_ < 120000) randomDelay_ += randomDelay_ / 2;
 }

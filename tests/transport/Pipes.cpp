@@ -158,9 +158,10 @@ TEST(EventProcessor, RunsCallsInTurn) {
     PostAsyncEvent(&owner, 0, [&] { order += 'c'; });
     PostAsyncEvent(&order, 1, [&] { order += 'd'; });
     go.Set();
-    RunAsyncEvent([&] { RunAsyncEvent([&] { order += 'e'; }); });
+    TEventCalls calls;
+    calls.Call(ecSynchronous, 1, [&] { calls.Call(ecSynchronous, 1, [&] { order += 'e'; }); });
     EXPECT_EQ(order, "acde");
-    EXPECT_THROW(RunAsyncEvent([] { throw ArgumentException("raised"); }), ArgumentException);
+    EXPECT_THROW(calls.Call(ecSynchronous, 1, [] { throw ArgumentException("raised"); }), ArgumentException);
 
     // What is removed doesn't run, and what runs has ended.
     std::atomic<int> runs = 0;
@@ -175,6 +176,22 @@ TEST(EventProcessor, RunsCallsInTurn) {
     started.WaitFor();
     RemoveAsyncEvents(&owner);
     EXPECT_EQ(runs, 1);
+}
+
+// On the thread of the calls, where an object's own thread waits for one of them.
+TEST(EventProcessor, EndedCallsHoldUpNobody) {
+    TEventCalls calls, others;
+    std::atomic<int> runs = 0;
+    others.Call(ecSynchronous, 0, [&] {
+        std::thread waiting([&] {
+            for (int i = 0; i < 100; ++i) calls.Call(ecSynchronous, 0, [&] { ++runs; });
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        calls.End();
+        waiting.join();
+    });
+    calls.Call(ecDirectly, 0, [&] { ++runs; });
+    EXPECT_EQ(runs, 0);
 }
 
 TEST(EventProcessor, Timer) {

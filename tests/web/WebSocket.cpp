@@ -369,19 +369,158 @@ TEST(WebSocket, StopsConnectingAgainWhenTold) {
     }
 }
 
-// The server's farewell comes in one packet with its answer, so that the event runs within Connect.
+// The server's farewell comes in one packet with its answer.
 TEST(WebSocket, ConnectsAgainFromAnEvent) {
     TServer server;
     TRawServer leaving("\x88\x02\x03\xE8");
     THxWebSocketClient client;
     client.SetSettings(With(leaving.Url(), ecDirectly));
     std::atomic<int> disconnects = 0;
+    TEvent connected;
     client.AfterDisconnect = [&] {
         if (disconnects++ > 0) return;
         client.SetSettings(With(server.Url("/echo"), ecDirectly));
         client.Connect();
+        connected.Set();
     };
     client.Connect();
+    EXPECT_TRUE(connected.WaitFor(10000));
     client.Send("hello");
     EXPECT_EQ(Next(client), "hello");
+}
+
+TEST(WebSocket, DestroyedClientsStayDestroyed) {
+    TServer server;
+    for (int i = 0; i < 60; ++i) {
+        THxWebSocketClient client;
+        THxWebSocketSettings settings = With(server.Url("/echo"), THxEventCallMode(i % 3));
+        settings.HeartBeat.Enabled = i % 2;
+        client.SetSettings(settings);
+        client.AfterDisconnect = [&] { ErrorOf([&] { client.Connect(); }); };
+        client.Connect();
+        client.Send("hello");
+        if (i % 4 == 3) client.Close();  // the event connects again, perhaps at this moment
+    }
+}
+
+// On the thread of the events, where a client's own thread waits for one of them.
+TEST(WebSocket, ClientsOfWaitingThreadsCanBeDestroyed) {
+    TServer server;
+    TEventCalls calls;
+    calls.Call(ecSynchronous, 0, [&] {
+        THxWebSocketClient client;
+        client.SetSettings(With(server.Url("/speak"), ecSynchronous));
+        client.OnMessage = [](auto&, auto, auto) { ADD_FAILURE(); };
+        client.Connect();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    });
+}
+
+// Events may do anything with their client, and the events of others go on.
+TEST(WebSocket, EventsMayCloseAndConnect) {
+    TServer server;
+    using TClient = THxWebSocketClient;
+    struct {
+        const char* Name;
+        std::function<void(TClient&)> Act;
+        THxWebSocketState State;
+    } const cases[] = {
+        {"Close", [](TClient& client) { client.Close(); }, sClosed},
+        {"Abort", [](TClient& client) { client.Abort(); }, sAborted},
+        {"Close, Connect", [](TClient& client) { client.Close(), client.Connect(); }, sOpen},
+        {"Abort, Connect", [](TClient& client) { client.Abort(), client.Connect(); }, sOpen},
+    };
+    for (auto mode : {ecAsynchronous, ecSynchronous, ecDirectly}) {
+        for (auto& c : cases) {
+            SCOPED_TRACE(Format("%s %d", c.Name, int(mode)));
+            std::atomic<int> messages = 0, ends = 0;
+            std::atomic<bool> hasActed = false;
+            TClient client;
+            client.SetSettings(With(server.Url("/echo"), mode));
+            client.OnMessage = [&](const TBytes&, THxWebSocketMessageType type, bool) {
+                if (type == mtClose || messages++ > 0) return;
+                EXPECT_EQ(ErrorOf([&] { c.Act(client); }), "");
+                hasActed = true;
+            };
+            client.AfterDisconnect = [&] { ++ends; };
+            client.Connect();
+            client.Send("x");
+            const auto start = std::chrono::steady_clock::now();
+            EXPECT_TRUE(Eventually([&] { return hasActed && ends == 1 && client.State() == c.State; }))
+                << int(client.State());
+            EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+            if (c.State == sOpen) {
+                client.Send("y");
+                EXPECT_TRUE(Eventually([&] { return messages == 2; }));
+            }
+        }
+        // After a loss.
+        std::atomic<int> losses = 0;
+        TClient client;
+        client.SetSettings(With(server.Url("/leave"), mode));
+        client.AfterDisconnect = [&] {
+            if (losses++ < 3) client.Connect();
+        };
+        client.Connect();
+        EXPECT_TRUE(Eventually([&] { return losses == 4; })) << int(mode);
+    }
+    TEvent others;
+    PostAsyncEvent(&others, 0, [&] { others.Set(); });
+    EXPECT_TRUE(others.WaitFor(5000));
+    RemoveAsyncEvents(&others);
+}
+
+TEST(WebSocket, ConnectingCanBeCalledOff) {
+    std::atomic<int> visits = 0;
+    TPeer slow([&](int fd) {
+        const std::string accept = AcceptLine(ReadHead(fd));
+        ++visits;
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        TPeer::Send(fd, "HTTP/1.1 101 S\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n" + accept + "\r\n");
+        TPeer::ReadAll(fd);
+    });
+    for (bool isAbort : {true, false}) {
+        THxWebSocketClient client(Format("ws://127.0.0.1:%d/", slow.Port));
+        const int before = visits;
+        std::thread other([&] {
+            Eventually([&] { return visits > before; });
+            if (isAbort) client.Abort();
+            else client.Close();
+        });
+        EXPECT_EQ(ErrorOf([&] { client.Connect(); }), "Operation canceled");
+        other.join();
+        EXPECT_EQ(client.State(), sAborted);
+    }
+    THxWebSocketClient client(Format("ws://127.0.0.1:%d/", slow.Port));
+    client.BeforeConnect = [&] { client.Abort(); };
+    EXPECT_EQ(ErrorOf([&] { client.Connect(); }), "Operation canceled");
+}
+
+// The watchdog has given up; the program connects in the event. The next loss is watched again.
+TEST(WebSocket, IsWatchedAgainAfterItsLastAttempt) {
+    for (auto mode : {ecAsynchronous, ecSynchronous, ecDirectly}) {
+        SCOPED_TRACE(int(mode));
+        std::atomic<int> visits = 0, failures = 0;
+        std::atomic<bool> isOpen = true;
+        TPeer server([&](int fd) {  // hangs up on everybody
+            const std::string head = ReadHead(fd);
+            if (head.empty()) return;
+            ++visits;
+            TPeer::Send(fd, isOpen.exchange(false) ? "HTTP/1.1 101 S\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n" +
+                                                         AcceptLine(head) + "\r\n"
+                                                   : "HTTP/1.1 403 No\r\nContent-Length: 0\r\n\r\n");
+        });
+        THxWebSocketClient client;
+        THxWebSocketSettings settings = With(Format("ws://127.0.0.1:%d/", server.Port), mode);
+        settings.WatchDog = {true, 2, 0};
+        client.SetSettings(settings);
+        client.OnConnectFail = [&] {
+            if (failures++ > 0) return;
+            isOpen = true;
+            client.Connect();
+        };
+        client.Connect();
+        EXPECT_TRUE(Eventually([&] { return failures == 2; }));
+        EXPECT_EQ(visits, 6);
+    }
 }
