@@ -28,6 +28,7 @@ TSsh2Channel::TSsh2Channel(TSsh2Connection& connection, TKind kind, uint32_t num
 void TSsh2Channel::WaitOpened(const TDeadline& deadline) {
     std::unique_lock guard(lock_);
     auto decided = [this] { return state_ != Opening; };
+    if (!decided()) connection_.CheckMayWait();
     if (deadline.Never()) changed_.wait(guard, decided);
     else if (!changed_.wait_until(guard, deadline.End(), decided)) {
         state_ = Closed;  // a late answer finds nobody
@@ -65,6 +66,11 @@ void TSsh2Channel::Refused(std::string reason) {
     buffer_.Close();
 }
 
+bool TSsh2Channel::IsOpen() const {
+    std::lock_guard guard(lock_);
+    return state_ == Open;
+}
+
 bool TSsh2Channel::IsClosed() const {
     std::lock_guard guard(lock_);
     return state_ == Refusal || state_ == Closed;
@@ -72,6 +78,7 @@ bool TSsh2Channel::IsClosed() const {
 
 void TSsh2Channel::WaitClosed() {
     std::unique_lock guard(lock_);
+    if (!ended_) connection_.CheckMayWait();
     changed_.wait(guard, [this] { return ended_; });
 }
 
@@ -99,6 +106,8 @@ void TSsh2Channel::End() {
     buffer_.Close();
 }
 
+void TSsh2Channel::RaiseFailure() const { connection_.RaiseFailure(); }
+
 void TSsh2Channel::Abandon() {
     Close();
     End();
@@ -111,6 +120,7 @@ size_t TSsh2Channel::SendData(TByteView bytes) {
     while (sent < bytes.size()) {
         std::unique_lock guard(lock_);
         auto ready = [this] { return (state_ == Open && remoteWindow_ > 0) || state_ == Refusal || state_ == Closed; };
+        if (!ready()) connection_.CheckMayWait();
         TDeadline deadline = TDeadline::After(Timeout);
         if (deadline.Never()) changed_.wait(guard, ready);
         else if (!changed_.wait_until(guard, deadline.End(), ready)) throw EHxError(heTimeoutSession);

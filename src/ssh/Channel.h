@@ -17,12 +17,20 @@ public:
     enum TKind { Tunnel, Session };
     TSsh2Channel(TSsh2Connection& connection, TKind kind, uint32_t number);
 
+    TKind Kind() const { return kind_; }
+
     // Milliseconds that a writer waits for the server to take more; negative: no limit.
     std::atomic<int64_t> Timeout = -1;
 
+    // Waiting for the server raises on the connection's own thread: there, nothing is received
+    // meanwhile.
+
     // Raises heOpenChannelError with the server's reason, or heConnectionTimeout.
     void WaitOpened(const TDeadline& deadline);
+    bool IsOpen() const;
     bool IsClosed() const;
+    // The other end writes no more. It may still read.
+    bool HasEnded() const { return eofReceived_; }
     // Waits until the other end has closed too: nothing comes any more, no exit status either.
     void WaitClosed();
 
@@ -31,6 +39,8 @@ public:
     void SendEof();  // the reading end stays open
     void Close();    // what was received can still be read
     void Abandon();  // likewise, and WaitClosed returns without the other end's answer
+
+    void RaiseFailure() const;  // of the connection: see there
 
     // What is there, without waiting. When nothing more will come, it raises why the
     // connection ended, if that was no regular end.

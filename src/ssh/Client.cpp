@@ -2,6 +2,8 @@
 
 #include <sys/socket.h>
 
+#include <algorithm>
+
 #include "http/Tunnel.h"
 #include "transport/TcpVio.h"
 
@@ -11,9 +13,21 @@ namespace {
 constexpr int DefaultBufferSize = 32768;
 }  // namespace
 
+THxSSHClient::~THxSSHClient() {
+    ending_ = true;
+    Close();
+}
+
+THxSSHClient::TGuard THxSSHClient::LockSettings() {
+    TGuard guard(lock_);
+    changed_.wait(guard,
+                  [this] { return connecting_ == std::thread::id() || connecting_ == std::this_thread::get_id(); });
+    return guard;
+}
+
 void THxSSHClient::SetSettings(THxSSHClientSettings settings) {
-    std::lock_guard guard(lock_);
-    if (GetConnected()) throw EHxError(heClientOpened);
+    TGuard guard = LockSettings();
+    if (IsConnected()) throw EHxError(heClientOpened);
     auto trim = [](std::string& text) { text = std::string(Trim(text)); };
     trim(settings.HostName);
     trim(settings.BindAddress);
@@ -28,19 +42,48 @@ void THxSSHClient::SetSettings(THxSSHClientSettings settings) {
 }
 
 void THxSSHClient::SetSocketBufferSizes(int receive, int send) {
-    std::lock_guard guard(lock_);
+    TGuard guard = LockSettings();
     settings_.SocketReceiveBufferSize = receive;
     settings_.SocketSendBufferSize = send;
-    TQVVioTcp* tcp = GetConnected() ? connection_->GetTcp() : nullptr;
+    TQVVioTcp* tcp = IsConnected() ? connection_->GetTcp() : nullptr;
     if (tcp && receive > 0) tcp->SetReceiveBufferSize(receive);
     if (tcp && send > 0) tcp->SetSendBufferSize(send);
 }
 
 void THxSSHClient::Connect(const TDeadline& deadline, THxCancellationToken* token) {
-    std::lock_guard guard(lock_);
-    if (GetConnected()) return;
-    Close();
-    if (BeforeConnect) BeforeConnect();
+    {
+        TGuard guard = LockSettings();
+        if (connecting_ == std::this_thread::get_id() || IsConnected()) return;
+        if (ending_) throw OperationCanceledException("Operation canceled");
+        std::erase_if(ended_, [](auto& each) {
+            if (each->IsFinished()) each->Disconnect();
+            return each->IsFinished();
+        });
+        if (connection_) ended_.push_back(std::move(connection_));
+        connecting_ = std::this_thread::get_id();
+        unwanted_ = false;
+    }
+    try {
+        if (BeforeConnect) BeforeConnect();
+        ConnectAnew(deadline, token);
+    } catch (...) {
+        const bool unwanted = EndConnecting();
+        if (unwanted) throw OperationCanceledException("Operation canceled");
+        throw;
+    }
+    EndConnecting();
+    if (AfterConnect) AfterConnect();
+}
+
+bool THxSSHClient::EndConnecting() {
+    TGuard guard(lock_);
+    connecting_ = {};
+    opening_.reset();
+    changed_.notify_all();
+    return unwanted_;
+}
+
+void THxSSHClient::ConnectAnew(const TDeadline& deadline, THxCancellationToken* token) {
     acceptedKey_ = nullptr;
     const int limit = deadline.Left();
     try {
@@ -51,15 +94,20 @@ void THxSSHClient::Connect(const TDeadline& deadline, THxCancellationToken* toke
         const auto* refusal = dynamic_cast<const EHxError*>(&error);
         if (!acceptedKey_ || (refusal && refusal->ErrorCode() == heAuthenticationFailed)) throw;
         if (token && token->IsCancellationRequested()) throw;
+        CheckWanted();
         const int64_t left = std::min<int64_t>(limit, deadline.Left() + thinkingTime_);
         if (!deadline.Never() && left < 1000) throw;
         DoConnect(deadline.Never() ? deadline : TDeadline::After(left), token);
     }
-    if (AfterConnect) AfterConnect();
+}
+
+void THxSSHClient::CheckWanted() const {
+    TGuard guard(lock_);
+    if (unwanted_) throw OperationCanceledException("Operation canceled");
 }
 
 std::shared_ptr<TQVVio> THxSSHClient::OpenVio(const TDeadline& deadline, THxCancellationToken* token,
-                                              int& registration) const {
+                                              int& registration) {
     const THxSSHClientSettings& s = settings_;
     std::shared_ptr<TQVVio> vio;
     std::shared_ptr<TQVVioTcp> tcp;
@@ -73,9 +121,15 @@ std::shared_ptr<TQVVio> THxSSHClient::OpenVio(const TDeadline& deadline, THxCanc
         tcp->SetBindAddress(s.BindAddress);
         tcp->Bind();
     }
+    {
+        TGuard guard(lock_);
+        opening_ = vio;
+    }
+    CheckWanted();
     vio->Connect();
     if (tcp) tcp->SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, s.TCPKeepAlive);
     if (token) token->ThrowIfCancellationRequested();
+    CheckWanted();
     return vio;
 }
 
@@ -97,6 +151,11 @@ void THxSSHClient::DoConnect(const TDeadline& deadline, THxCancellationToken* to
             ForwardLocally(connection, request);
         };
     }
+    if (auto tell = parameters.OnDisconnected) {
+        parameters.OnDisconnected = [this, tell] {
+            if (!ending_) tell();
+        };
+    }
     auto connection = std::make_shared<TSsh2Connection>(std::move(parameters));
     struct TRegistration {
         THxCancellationToken* Token;
@@ -111,7 +170,12 @@ void THxSSHClient::DoConnect(const TDeadline& deadline, THxCancellationToken* to
         authMethods_ = connection->AuthMethods();
         throw;
     }
+    TGuard guard(lock_);
     connection_ = std::move(connection);
+    if (!unwanted_) return;
+    guard.unlock();
+    Close();
+    CheckWanted();
 }
 
 void THxSSHClient::Disconnect() {
@@ -120,11 +184,30 @@ void THxSSHClient::Disconnect() {
 }
 
 void THxSSHClient::Close() {
-    std::unique_lock guard(lock_);
-    auto connection = std::move(connection_);
+    TGuard guard(lock_);
+    if (connecting_ != std::thread::id()) {
+        unwanted_ = true;
+        if (auto vio = opening_) {
+            guard.unlock();
+            vio->Close();
+            guard.lock();
+        }
+    }
     guard.unlock();
-    if (connection) connection->Disconnect();
-    flows_.StopAll();
+    guard = LockSettings();
+    auto connection = std::move(connection_);
+    connection_ = nullptr;
+    if (connection) ended_.push_back(connection);
+    guard.unlock();
+    if (connection) connection->Close();
+
+    // The threads of the client wait for nobody: that is left to the next one from elsewhere.
+    guard.lock();
+    const bool own = std::ranges::any_of(ended_, [](auto& each) { return each->IsOwnThread(); });
+    auto ended = own ? decltype(ended_)() : std::exchange(ended_, {});
+    guard.unlock();
+    for (auto& each : ended) each->Disconnect();
+    flows_.StopAll(!own);
 }
 
 void THxSSHClient::ForwardLocally(TSsh2Connection& connection, const TChannelRequest& request) {
@@ -146,18 +229,18 @@ void THxSSHClient::ForwardLocally(TSsh2Connection& connection, const TChannelReq
 }
 
 bool THxSSHClient::GetConnected() const {
-    std::lock_guard guard(lock_);
-    return connection_ && !connection_->IsClosed();
+    TGuard guard(lock_);
+    return IsConnected();
 }
 
 std::shared_ptr<TSsh2Connection> THxSSHClient::Connection() const {
-    std::lock_guard guard(lock_);
+    TGuard guard(lock_);
     if (!connection_) throw EHxError(heConnectionNotDefined);
     return connection_;
 }
 
 std::string THxSSHClient::ServerVersion() const {
-    std::lock_guard guard(lock_);
+    TGuard guard(lock_);
     return connection_ ? connection_->Info().ServerVersion : "";
 }
 

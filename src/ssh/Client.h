@@ -27,10 +27,13 @@ struct THxSSHClientSettings {
     TProxyOptions Proxy{};
 };
 
+// Any thread may call anything, events included; only destroying needs another thread than those
+// of the client. One thread connects at a time; the others wait for it and find the client
+// connected.
 class THxSSHClient {
 public:
     explicit THxSSHClient(THxSSHClientSettings settings = {}) { SetSettings(std::move(settings)); }
-    ~THxSSHClient() { Close(); }
+    ~THxSSHClient();  // no event tells of it
 
     // Host, user and password lose the blanks around them. Raises heClientOpened while
     // connected, and EConvertError for a limit that is no size.
@@ -39,7 +42,8 @@ public:
     void SetSocketBufferSizes(int receive, int send);
     const THxSSHClientSettings& Settings() const { return settings_; }
 
-    // Does nothing while connected. A cancelled token ends it. The time in which
+    // Does nothing while connected, or from an event of a Connect that is under way. A cancelled
+    // token ends it, as does Disconnect: OperationCanceledException. The time in which
     // OnServerKeyValidate accepts a key doesn't count.
     void Connect() { Connect(TDeadline::After(settings_.Timeout > 0 ? settings_.Timeout * int64_t(1000) : -1)); }
     void Connect(const TDeadline& deadline, THxCancellationToken* token = nullptr);
@@ -57,14 +61,29 @@ public:
     const std::string& AuthMethods() const { return authMethods_; }
 
 private:
-    std::shared_ptr<TQVVio> OpenVio(const TDeadline& deadline, THxCancellationToken* token, int& registration) const;
+    using TGuard = std::unique_lock<std::mutex>;
+    bool IsConnected() const { return connection_ && !connection_->IsClosed(); }
+    TGuard LockSettings();
+    void ConnectAnew(const TDeadline& deadline, THxCancellationToken* token);
+    bool EndConnecting();
+    void CheckWanted() const;  // raises when Disconnect was called meanwhile
+    std::shared_ptr<TQVVio> OpenVio(const TDeadline& deadline, THxCancellationToken* token, int& registration);
     void ForwardLocally(TSsh2Connection& connection, const TChannelRequest& request);
     void DoConnect(const TDeadline& deadline, THxCancellationToken* token);
     void Close();
 
-    THxSSHClientSettings settings_;
-    mutable std::recursive_mutex lock_;
+    // Held for moments only, never while an event runs.
+    mutable std::mutex lock_;
+    std::condition_variable changed_;
+    std::thread::id connecting_;  // who is inside Connect; it alone works with the settings then
+    bool unwanted_ = false;       // Disconnect was called meanwhile
+    std::atomic<bool> ending_ = false;
+    std::shared_ptr<TQVVio> opening_;
     std::shared_ptr<TSsh2Connection> connection_;
+    // Closed ones, whose threads may still be in an event.
+    std::vector<std::shared_ptr<TSsh2Connection>> ended_;
+
+    THxSSHClientSettings settings_;
     TListRWFlows flows_;        // of what the server forwards
     TKeyRef acceptedKey_;       // by OnServerKeyValidate, in this attempt
     int64_t thinkingTime_ = 0;  // milliseconds that this took

@@ -74,7 +74,7 @@ void TSsh2Connection::Open(std::shared_ptr<TQVVio> vio, const TDeadline& deadlin
     thread_ = std::thread([self = shared_from_this()] { self->Run(); });
 }
 
-void TSsh2Connection::Disconnect(const std::string& message) {
+void TSsh2Connection::Close(const std::string& message) {
     if (process_ != getpid()) return;
     if (!closed_) {
         // A writer that is stuck in there would hold up the good-bye: it isn't said then.
@@ -94,7 +94,12 @@ void TSsh2Connection::Disconnect(const std::string& message) {
         }
     }
     End(nullptr);
-    if (threadId_.load() == std::this_thread::get_id()) return;
+}
+
+void TSsh2Connection::Disconnect(const std::string& message) {
+    if (process_ != getpid()) return;
+    Close(message);
+    if (IsOwnThread()) return;
     std::lock_guard guard(joinLock_);
     if (thread_.joinable()) thread_.join();
 }
@@ -118,6 +123,10 @@ void TSsh2Connection::End(std::exception_ptr reason) {
     } catch (...) {
         // The connection has ended all the same.
     }
+}
+
+void TSsh2Connection::CheckMayWait() const {
+    if (IsOwnThread() && !closed_) throw EError("An event of the receiving thread can't wait for the server");
 }
 
 void TSsh2Connection::RaiseFailure() const {
@@ -285,6 +294,7 @@ void TSsh2Connection::Run() {
         }
     } catch (...) { reason = std::current_exception(); }
     End(reason);
+    finished_ = true;
 }
 
 void TSsh2Connection::ProcessPacket(TByteView packet) {
@@ -469,6 +479,7 @@ void TSsh2Connection::ProcessChannelOpen(TSshReader& reader) {
 int TSsh2Connection::RequestRemoteForwarding(const std::string& host, int port, const std::string& localHost,
                                              int localPort, int64_t milliseconds) {
     if (host.empty()) throw EHxError(heWrongHostname);
+    CheckMayWait();
     auto request = std::make_shared<TGlobalRequest>();
     request->Forwarding = {port, localHost, localPort};
     TBytes fields;

@@ -24,8 +24,15 @@ public:
 
     // Over a connected transport. Raises heConnectionTimeout when the deadline passes.
     void Open(std::shared_ptr<TQVVio> vio, const TDeadline& deadline);
-    // Says good-bye and ends everything; must be called once the connection was opened.
+    // Says good-bye and ends everything.
+    void Close(const std::string& message = {});
+    // Likewise, and waits for the connection's thread, unless it is called there. Must be called
+    // from elsewhere once the connection was opened.
     void Disconnect(const std::string& message = {});
+    // Raises on the connection's own thread, where no answer of the server can be waited for.
+    void CheckMayWait() const;
+    bool IsFinished() const { return finished_; }  // its thread has ended, and with it all events
+    bool IsOwnThread() const { return threadId_.load() == std::this_thread::get_id(); }
     bool IsClosed() const { return closed_; }
     // Raises why the connection ended, unless that was a regular end.
     void RaiseFailure() const;
@@ -131,6 +138,7 @@ private:
 
     std::thread thread_;
     std::mutex joinLock_;
+    std::atomic<bool> finished_ = false;
     std::atomic<std::thread::id> threadId_{};
     const int process_ = getpid();  // a forked child has no thread
 };

@@ -100,7 +100,10 @@ void TListRWFlows::AddFlow(std::function<void(TRelayFlow&)> open, TOnError onErr
     std::lock_guard guard(lock_);
     RemoveFinished();
     flows_.push_back(flow);
-    flow->thread_ = std::thread([flow] { flow->Run(); });
+    flow->thread_ = std::thread([this, flow] {
+        TOwnThread own(this);
+        flow->Run();
+    });
 }
 
 void TListRWFlows::AddReader(std::shared_ptr<TSsh2Channel> channel, std::function<void(TByteView)> onData,
@@ -146,17 +149,15 @@ size_t TListRWFlows::Count() {
     return flows_.size();
 }
 
-void TListRWFlows::StopAll() {
+void TListRWFlows::StopAll(bool wait) {
     std::unique_lock guard(lock_);
-    auto flows = std::move(flows_);
-    flows_.clear();
+    // Whoever can't wait leaves them to the next one.
+    auto flows = wait && !TOwnThread::Of(this) ? std::exchange(flows_, {}) : flows_;
+    const bool isTaken = flows_.empty();
     guard.unlock();
     for (auto& flow : flows) flow->Stop();
-    for (auto& flow : flows) {
-        // An error handler may stop its own flow.
-        if (flow->thread_.get_id() == std::this_thread::get_id()) flow->thread_.detach();
-        else flow->thread_.join();
-    }
+    if (!isTaken) return;
+    for (auto& flow : flows) flow->thread_.join();
 }
 
 }  // namespace lumaris

@@ -4,6 +4,7 @@
 #include <list>
 #include <thread>
 
+#include "base/OwnThread.h"
 #include "ssh/Connection.h"
 #include "transport/TcpVio.h"
 
@@ -52,7 +53,7 @@ protected:
     const std::shared_ptr<TSsh2Channel> channel_;
 };
 
-// The flows of one owner. Any thread may call anything.
+// The flows of one owner. Any thread may call anything, but a flow doesn't destroy its list.
 class TListRWFlows {
 public:
     using TOnError = std::function<void(std::exception_ptr)>;
@@ -64,7 +65,8 @@ public:
     void AddReader(std::shared_ptr<TSsh2Channel> channel, std::function<void(TByteView)> onData, TOnError onError);
     void AddSubSystem(std::shared_ptr<THxSSHSubSystemProcessor> processor, TOnError onError);
     size_t Count();  // of those that run
-    void StopAll();  // waits for them
+    // Waits for them, unless it is called from one of them or shall not.
+    void StopAll(bool wait = true);
 
 private:
     void RemoveFinished();

@@ -9,87 +9,132 @@ namespace lumaris {
 
 void THxSSHCustomChannel::Connect() {
     if (GetConnected()) return;
-    Disconnect();
-    if (OnConnect) OnConnect();
-    client_.Connect();
-    DoConnect();
+    BeginConnect();
+    if (!GetConnected()) DoConnect();  // an event may have done it
 }
 
-void THxSSHCustomChannel::OpenChannel(std::shared_ptr<TSsh2Channel> channel) {
+void THxSSHCustomChannel::BeginConnect() {
+    Disconnect();
+    Tell(OnConnect);
+    if (ending_) throw OperationCanceledException("Operation canceled");
+    client_.Connect();
+}
+
+std::shared_ptr<TSsh2Channel> THxSSHCustomChannel::Channel() const {
+    std::lock_guard guard(channelLock_);
+    return channel_;
+}
+
+std::shared_ptr<TSsh2Channel> THxSSHCustomChannel::OpenChannel(std::shared_ptr<TSsh2Channel> channel) {
     CloseChannel();
+    {
+        std::lock_guard guard(channelLock_);
+        channel_ = channel;  // so a Disconnect ends the wait
+    }
     channel->Timeout = Limit();
     channel->WaitOpened(TDeadline::After(Limit()));
-    channel_ = std::move(channel);
     tellsEnd_ = true;
-    channel_->Buffer().SetOnDataReceived([this] { Arrived(); });
+    channel->Buffer().SetOnDataReceived([this, channel = channel.get()] { Arrived(*channel); });
+    return channel;
 }
 
 void THxSSHCustomChannel::CloseChannel() {
-    if (!channel_) return;
-    channel_->Buffer().SetOnDataReceived({});
+    auto channel = Channel();
+    if (!channel) return;
+    channel->Buffer().SetOnDataReceived({});
     RemoveAsyncEvents(this);
-    channel_->Close();
+    channel->Close();
     Closed();
 }
 
-void THxSSHCustomChannel::Closed() {
-    if (tellsEnd_.exchange(false) && OnDisconnect) OnDisconnect();
+void THxSSHCustomChannel::Finish() {
+    ending_ = true;
+    Disconnect();
+    // An event that was just connecting has ended by now.
+    CloseChannel();
 }
 
-void THxSSHCustomChannel::Arrived() {
-    if (channel_->IsClosed()) Closed();
-    if (!OnAsyncReceive) return;
+void THxSSHCustomChannel::Closed() {
+    if (tellsEnd_.exchange(false)) Tell(OnDisconnect);
+}
+
+void THxSSHCustomChannel::Arrived(TSsh2Channel& channel) {
+    // A tunnel has no use for a direction alone: nobody here could say that he has finished.
+    const bool closed = channel.IsClosed();
+    if (!closed && channel.HasEnded() && channel.Kind() == TSsh2Channel::Tunnel)
+        return channel.Close();  // which leads here once more
     auto receive = [this] {
         try {
-            OnAsyncReceive();
-        } catch (...) {
-            if (OnAsyncError) OnAsyncError(std::current_exception());
-        }
+            Tell(OnAsyncReceive);
+        } catch (...) { Tell(OnAsyncError, std::current_exception()); }
     };
-    if (EventsCallMode == ecDirectly) receive();
-    else PostAsyncEvent(this, 1, receive);
+    if (EventsCallMode == ecDirectly) {
+        receive();
+        if (closed) Closed();
+        return;
+    }
+    if (OnAsyncReceive) PostAsyncEvent(this, 1, receive);
+    if (closed) PostAsyncEvent(this, 2, [this] { Closed(); });
 }
 
-bool THxSSHCustomChannel::GetConnected() const { return channel_ && !channel_->IsClosed(); }
+bool THxSSHCustomChannel::GetConnected() const {
+    auto channel = Channel();
+    return channel && channel->IsOpen();
+}
 
 void THxSSHCustomChannel::SetTimeout(int seconds) {
     timeout_ = seconds;
-    if (channel_) channel_->Timeout = Limit();
+    if (auto channel = Channel()) channel->Timeout = Limit();
+}
+
+size_t THxSSHCustomChannel::InCount() const {
+    auto channel = Channel();
+    return channel ? channel->Buffer().DataLength() : 0;
+}
+
+uint32_t THxSSHCustomChannel::LocalWindow() const {
+    auto channel = Channel();
+    return channel ? channel->LocalWindow() : 0;
 }
 
 size_t THxSSHCustomChannel::Read(std::span<uint8_t> buffer) {
     CheckTransfer();
+    auto channel = Channel();
     size_t done = 0;
     const TDeadline deadline = TDeadline::After(Limit());
-    while (channel_ && done < buffer.size() && channel_->Buffer().WaitForData(1, deadline.Left()) == heSuccess)
-        done += channel_->Read(buffer.subspan(done));
-    return done > 0 || !channel_ ? done : channel_->Read(buffer);  // which tells of a failure
+    while (channel && done < buffer.size() && channel->Buffer().WaitForData(1, deadline.Left()) == heSuccess)
+        done += channel->Read(buffer.subspan(done));
+    return done > 0 || !channel ? done : channel->Read(buffer);  // which tells of a failure
 }
 
 size_t THxSSHCustomChannel::ReadNoWait(std::span<uint8_t> buffer) {
     CheckTransfer();
-    if (!channel_) return 0;
-    channel_->Buffer().WaitForData(1, Limit());
-    return channel_->Read(buffer);
+    auto channel = Channel();
+    if (!channel) return 0;
+    channel->Buffer().WaitForData(1, Limit());
+    return channel->Read(buffer);
 }
 
 std::string THxSSHCustomChannel::ReadString() {
     CheckTransfer();
-    std::string text(InCount(), 0);
-    if (!text.empty()) text.resize(channel_->Read({reinterpret_cast<uint8_t*>(text.data()), text.size()}));
+    auto channel = Channel();
+    std::string text(channel ? channel->Buffer().DataLength() : 0, 0);
+    if (!text.empty()) text.resize(channel->Read({reinterpret_cast<uint8_t*>(text.data()), text.size()}));
     return text;
 }
 
 size_t THxSSHCustomChannel::Skip(size_t count) {
     CheckTransfer();
-    if (!channel_) return 0;
-    channel_->Buffer().WaitForData(1, Limit());
-    return channel_->Skip(count);
+    auto channel = Channel();
+    if (!channel) return 0;
+    channel->Buffer().WaitForData(1, Limit());
+    return channel->Skip(count);
 }
 
 size_t THxSSHCustomChannel::Write(TByteView bytes) {
     CheckTransfer();
-    return GetConnected() ? channel_->SendData(bytes) : 0;
+    auto channel = Channel();
+    return channel && channel->IsOpen() ? channel->SendData(bytes) : 0;
 }
 
 void THxSSHCustomChannel::WriteString(std::string_view text) {
@@ -97,7 +142,8 @@ void THxSSHCustomChannel::WriteString(std::string_view text) {
 }
 
 bool THxSSHCustomChannel::WaitForData(size_t count, int milliseconds) const {
-    return channel_ && channel_->Buffer().WaitForData(count, milliseconds) == heSuccess;
+    auto channel = Channel();
+    return channel && channel->Buffer().WaitForData(count, milliseconds) == heSuccess;
 }
 
 // ---------------------------------------------------------------- tunnels and forwarding
@@ -115,68 +161,84 @@ void THxSSHChannel::DoConnect() {
     if (settings_.Direct && settings_.Remote) throw EHxError(heRemoteAndDirectSet);
     if (settings_.Direct && settings_.Dynamic) throw EHxError(heDynamicAndDirectSet);
     if (settings_.Remote && settings_.Dynamic) throw EHxError(heRemoteAndDynamicSet);
-    if (settings_.Direct)
-        return OpenChannel(client_.Connection()->OpenDirectTcpip(settings_.DestHost, settings_.DestPort));
+    if (settings_.Direct) {
+        OpenChannel(client_.Connection()->OpenDirectTcpip(settings_.DestHost, settings_.DestPort));
+        return;
+    }
     if (!settings_.Remote) return StartListener();
     auto connection = client_.Connection();
-    remotePort_ =
+    const int port =
         connection->RequestRemoteForwarding(ServerAddress(), settings_.SourcePort, settings_.DestHost,
                                             settings_.DestPort, GetTimeout() > 0 ? GetTimeout() * int64_t(1000) : -1);
-    if (remotePort_ == 0) throw EHxError(heCannotListenPF);
+    if (port == 0) throw EHxError(heCannotListenPF);
+    std::lock_guard guard(lock_);
+    remotePort_ = port;
     forwarder_ = std::move(connection);
 }
 
 bool THxSSHChannel::GetConnected() const {
     if (settings_.Direct) return THxSSHCustomChannel::GetConnected();
+    const bool online = client_.GetConnected();
+    std::lock_guard guard(lock_);
     if (settings_.Remote) return forwarder_ && !forwarder_->IsClosed();
-    return client_.GetConnected() && listener_ && !listener_->Stopped();
+    return online && listener_ && !listener_->Stopped();
 }
 
 int THxSSHChannel::GetListenPort() const {
-    if (settings_.Remote) return GetConnected() ? remotePort_ : -1;
+    std::lock_guard guard(lock_);
+    if (settings_.Remote) return forwarder_ && !forwarder_->IsClosed() ? remotePort_ : -1;
     return listener_ && !listener_->Stopped() ? listener_->Listener().GetLocalPort() : -1;
 }
 
 void THxSSHChannel::Disconnect() {
     CloseChannel();
-    if (auto forwarder = std::exchange(forwarder_, nullptr)) {
-        if (!forwarder->IsClosed()) forwarder->CancelRemoteForwarding(ServerAddress(), remotePort_);
-        if (OnDisconnect) OnDisconnect();
-    }
-    if (!listener_) return;
-    listener_.reset();
-    flows_.StopAll();
-    if (OnDisconnect) OnDisconnect();
+    std::unique_lock guard(lock_);
+    auto forwarder = std::exchange(forwarder_, nullptr);
+    auto* listener = std::exchange(listener_, nullptr);
+    forwarding_.Renew();
+    if (listener) listener->Terminate();
+    // The channel's own threads wait for none of them: that is left to the next one from elsewhere.
+    const bool own = TOwnThread::Of(this) || TOwnThread::Of(&flows_);
+    auto ended = own ? decltype(listeners_)() : std::exchange(listeners_, {});
+    guard.unlock();
+    ended.clear();
+    flows_.StopAll(!own);
+    if (forwarder && !forwarder->IsClosed()) forwarder->CancelRemoteForwarding(ServerAddress(), remotePort_);
+    if (forwarder || listener) Tell(OnDisconnect);
 }
 
 void THxSSHChannel::StartListener() {
     THxTCPServerThread::TEvents events;
-    events.OnAccept = [this](std::unique_ptr<TQVVioTcp> socket) { Accept(std::move(socket)); };
+    events.OnAccept = [this](std::unique_ptr<TQVVioTcp> socket) {
+        TOwnThread own(this);
+        Accept(std::move(socket));
+    };
     events.OnCheckStop = [this] { return !client_.GetConnected(); };
     events.OnError = [this](std::exception_ptr error) {
-        if (OnError) OnError(error);
+        TOwnThread own(this);
+        Tell(OnError, error);
     };
-    listener_ = std::make_unique<THxTCPServerThread>(
+    auto listener = std::make_unique<THxTCPServerThread>(
         std::move(events), THxTCPServerThread::TSettings{.BindAddress = settings_.GatewayPorts ? "" : "localhost",
                                                          .Port = settings_.SourcePort,
                                                          .IPVersion = settings_.IPVersion,
                                                          .KeepAlive = true,
                                                          .Backlog = 128});
+    std::lock_guard guard(lock_);
+    listener_ = listener.get();
+    listeners_.push_back(std::move(listener));
     listener_->SignalStart();
 }
 
 void THxSSHChannel::Accept(std::shared_ptr<TQVVioTcp> socket) {
     const TSockAddr address = socket->GetRemoteSockAddr();
-    if (OnSocketConnect) OnSocketConnect(address);
-    if (flows_.Count() >= MaxFlows || !client_.GetConnected()) {
-        if (OnSocketDisconnect) OnSocketDisconnect(address);
-        return;
-    }
-    auto told = std::shared_ptr<void>(nullptr, [this, address](void*) {
-        if (OnSocketDisconnect) OnSocketDisconnect(address);
-    });
-    auto open = [this, socket, told, connection = client_.Connection()](TRelayFlow& flow) {
+    auto mark = forwarding_.Mark();
+    Tell(OnSocketConnect, address);
+    auto told = std::shared_ptr<void>(nullptr, [this, address](void*) { Tell(OnSocketDisconnect, address); });
+    if (!mark.IsCurrent() || flows_.Count() >= MaxFlows || !client_.GetConnected()) return;
+    auto open = [this, socket, told, mark, connection = client_.Connection()](TRelayFlow& flow) {
         flow.SetSocket(socket);
+        if (!mark.IsCurrent()) throw OperationCanceledException("Operation canceled");
         TSocksRequest request{svNoSocks, settings_.DestHost, settings_.DestPort};
         if (settings_.Dynamic) {
             socket->SetReceiveTimeout(GetTimeout());
@@ -188,7 +250,8 @@ void THxSSHChannel::Accept(std::shared_ptr<TQVVioTcp> socket) {
         channel->WaitOpened(TDeadline::After(GetTimeout() > 0 ? GetTimeout() * int64_t(1000) : -1));
         if (settings_.Dynamic) SendSocksReply(*socket, request);
     };
-    flows_.AddFlow(open, OnError);
+    told.reset();
+    flows_.AddFlow(std::move(open), [this](std::exception_ptr error) { Tell(OnError, error); });
 }
 
 THxSSHStream::THxSSHStream(THxSSHChannel& channel) : channel_(channel) {

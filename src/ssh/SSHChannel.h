@@ -1,6 +1,7 @@
 // What programs do with a client's channels: talk through a tunnel, or forward ports.
 #pragma once
 
+#include "base/Epoch.h"
 #include "ssh/Client.h"
 #include "transport/TcpServer.h"
 
@@ -8,10 +9,12 @@ namespace lumaris {
 
 // The base: one channel to read and write. The client connects when it has to, and must
 // outlive its channels. One thread may read while another one writes.
+//
+// Classes derived from it call Finish in their destructor. No event can destroy a channel.
 class THxSSHCustomChannel {
 public:
     explicit THxSSHCustomChannel(THxSSHClient& client) : client_(client) {}
-    virtual ~THxSSHCustomChannel() { CloseChannel(); }
+    virtual ~THxSSHCustomChannel() = default;
 
     // A new connect follows an end, and a Disconnect may come at any time.
     void Connect();
@@ -29,12 +32,14 @@ public:
     // Nothing goes out of a channel that isn't connected. heTimeoutSession.
     size_t Write(TByteView bytes);
     void WriteString(std::string_view text);  // heCannotSendData when not all of it went out
-    size_t InCount() const { return channel_ ? channel_->Buffer().DataLength() : 0; }
+    size_t InCount() const;
     bool WaitForData(size_t count, int milliseconds) const;
-    uint32_t LocalWindow() const { return channel_ ? channel_->LocalWindow() : 0; }
+    uint32_t LocalWindow() const;
 
-    // Set them before Connect. OnAsyncReceive is called when data or the end has come: on the
-    // receiving thread with ecDirectly, else on the one that runs posted events.
+    // Set them before Connect. OnAsyncReceive is called when data or the end has come, and
+    // OnDisconnect when the other end has closed: on the receiving thread with ecDirectly, where
+    // nothing can wait for the server, else on the one that runs posted events. OnDisconnect also
+    // follows a Disconnect, on its thread. What came before the end can still be read.
     std::function<void()> OnConnect, OnDisconnect;
     THxEventCallMode EventsCallMode = ecAsynchronous;
     std::function<void()> OnAsyncReceive;
@@ -43,19 +48,29 @@ public:
 protected:
     virtual void DoConnect() = 0;
     virtual void CheckTransfer() const {}  // raises when there is nothing to read or write
-    void OpenChannel(std::shared_ptr<TSsh2Channel> channel);
+    std::shared_ptr<TSsh2Channel> OpenChannel(std::shared_ptr<TSsh2Channel> channel);
     void CloseChannel();
-    void Closed();  // tells it once
+    std::shared_ptr<TSsh2Channel> Channel() const;  // the latest; null before the first
+    void BeginConnect();
+
+    // No event is called from here on, and nothing connects any more. Then all is closed.
+    void Finish();
+    template <class F, class... TValues>
+    void Tell(const F& event, TValues&&... values) const {
+        if (event && !ending_) event(std::forward<TValues>(values)...);
+    }
 
     THxSSHClient& client_;
-    std::shared_ptr<TSsh2Channel> channel_;
 
 private:
-    void Arrived();
+    void Arrived(TSsh2Channel& channel);
+    void Closed();  // tells it once
     int64_t Limit() const { return timeout_ > 0 ? timeout_ * int64_t(1000) : -1; }
 
     std::atomic<int> timeout_ = 30;
-    std::atomic<bool> tellsEnd_ = false;
+    std::atomic<bool> tellsEnd_ = false, ending_ = false;
+    mutable std::mutex channelLock_;
+    std::shared_ptr<TSsh2Channel> channel_;
 };
 
 struct THxSSHChannelSettings {
@@ -74,7 +89,7 @@ class THxSSHChannel : public THxSSHCustomChannel {
 public:
     explicit THxSSHChannel(THxSSHClient& client, THxSSHChannelSettings settings = {})
         : THxSSHCustomChannel(client), settings_(std::move(settings)) {}
-    ~THxSSHChannel() override { Disconnect(); }
+    ~THxSSHChannel() override { Finish(); }
 
     void SetSettings(THxSSHChannelSettings settings);  // heClientOpened while connected
     const THxSSHChannelSettings& Settings() const { return settings_; }
@@ -97,10 +112,14 @@ private:
     void Accept(std::shared_ptr<TQVVioTcp> socket);
 
     THxSSHChannelSettings settings_;
+    mutable std::mutex lock_;                     // of what forwards, for moments only
     std::shared_ptr<TSsh2Connection> forwarder_;  // whose server listens on remotePort_
     int remotePort_ = 0;
+    TEpoch forwarding_;  // renewed when it ends
     TListRWFlows flows_;
-    std::unique_ptr<THxTCPServerThread> listener_;
+    THxTCPServerThread* listener_ = nullptr;
+    // The listener, and those before whose threads may still be in an event.
+    std::vector<std::unique_ptr<THxTCPServerThread>> listeners_;
 };
 
 // A direct channel for whoever works on streams. It has no size and no position.

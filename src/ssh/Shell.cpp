@@ -4,49 +4,43 @@
 
 namespace lumaris {
 
-void THxSSHShell::OpenSession() {
-    OpenChannel(client_.Connection()->OpenSession());
+std::shared_ptr<TSsh2Channel> THxSSHShell::OpenSession() {
+    auto channel = OpenChannel(client_.Connection()->OpenSession());
     for (const auto& [name, value] : Environment)
-        if (!Trim(name).empty()) channel_->SendEnv(Trim(name), Trim(value));
-    SendTerminal();
+        if (!Trim(name).empty()) channel->SendEnv(Trim(name), Trim(value));
+    if (!terminal_.TerminalType.empty()) channel->SendPtyRequest(terminal_);
+    return channel;
 }
 
-void THxSSHShell::DoConnect() {
-    OpenSession();
-    channel_->SendShell();
-}
+void THxSSHShell::DoConnect() { OpenSession()->SendShell(); }
 
 std::string THxSSHShell::ExecuteCommand(std::string_view command) {
-    Disconnect();
-    if (OnConnect) OnConnect();
-    client_.Connect();
-    OpenSession();
-    channel_->SendExec(command);
+    BeginConnect();
+    auto channel = OpenSession();
+    channel->SendExec(command);
     std::string output;
     if (NonBlocking) return output;
-    while (channel_->Buffer().WaitForData(1, -1) == heSuccess) output += ReadString();
-    channel_->WaitClosed();
-    client_.Connection()->RaiseFailure();
+    while (channel->Buffer().WaitForData(1, -1) == heSuccess) {
+        const size_t start = output.size();
+        output.resize(start + channel->Buffer().DataLength());
+        output.resize(start +
+                      channel->Read({reinterpret_cast<uint8_t*>(output.data()) + start, output.size() - start}));
+    }
+    channel->WaitClosed();
+    channel->RaiseFailure();
     return output;
-}
-
-void THxSSHShell::SendTerminal() {
-    if (!terminal_.TerminalType.empty()) channel_->SendPtyRequest(terminal_);
 }
 
 void THxSSHShell::SetTerminalInfo(THxTerminalInfo terminal) {
     terminal_ = std::move(terminal);
-    if (GetConnected()) SendTerminal();
+    if (GetConnected() && !terminal_.TerminalType.empty()) Channel()->SendPtyRequest(terminal_);
 }
 
 void THxSSHShell::SendWindowChange() {
-    if (GetConnected()) channel_->SendWindowChange(terminal_);
+    if (GetConnected()) Channel()->SendWindowChange(terminal_);
 }
 
-void THxSSHSubSystem::DoConnect() {
-    OpenChannel(client_.Connection()->OpenSession());
-    channel_->SendSubsystem(name_);
-}
+void THxSSHSubSystem::DoConnect() { OpenChannel(client_.Connection()->OpenSession())->SendSubsystem(name_); }
 
 bool ChangePassword(THxSSHClient& client, const std::string& newPassword) {
     THxSSHShell shell(client);

@@ -12,6 +12,7 @@ namespace lumaris {
 class THxSSHShell : public THxSSHCustomChannel {
 public:
     using THxSSHCustomChannel::THxSSHCustomChannel;
+    ~THxSSHShell() override { Finish(); }
 
     // Set them before Connect.
     std::vector<std::pair<std::string, std::string>> Environment;  // many servers refuse most of it
@@ -21,7 +22,10 @@ public:
     // output where there is no terminal. NonBlocking: returns at once, to be read from.
     std::string ExecuteCommand(std::string_view command);
     // Of the last command, once it has ended; -1 when a signal ended it.
-    int ExitStatus() const { return channel_ ? channel_->ExitStatus() : 0; }
+    int ExitStatus() const {
+        auto channel = Channel();
+        return channel ? channel->ExitStatus() : 0;
+    }
 
     // Without a type there is no terminal.
     const THxTerminalInfo& TerminalInfo() const { return terminal_; }
@@ -32,8 +36,7 @@ protected:
     void DoConnect() override;
 
 private:
-    void OpenSession();
-    void SendTerminal();
+    std::shared_ptr<TSsh2Channel> OpenSession();
 
     THxTerminalInfo terminal_;
 };
@@ -42,6 +45,7 @@ private:
 class THxSSHSubSystem : public THxSSHCustomChannel {
 public:
     THxSSHSubSystem(THxSSHClient& client, std::string name) : THxSSHCustomChannel(client), name_(std::move(name)) {}
+    ~THxSSHSubSystem() override { Finish(); }
 
 protected:
     void DoConnect() override;

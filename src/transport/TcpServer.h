@@ -30,7 +30,8 @@ public:
 
     // Listens at once, and raises when it can't. Accepts from SignalStart on.
     THxTCPServerThread(TEvents events, const TSettings& settings);
-    ~THxTCPServerThread();  // ends the thread and waits for it
+    // Ends the thread and waits for it. REQUIRES: it is none of the thread's own events.
+    ~THxTCPServerThread();
 
     void SignalStart() { start_.Set(); }
     void Terminate();  // doesn't wait

@@ -129,6 +129,99 @@ TEST_F(Forwarding, DirectChannelsCallWhenDataComes) {
     }
 }
 
+// The service may end at any time. What it has said stays readable, and it can be called again.
+TEST_F(Forwarding, DirectChannelsEndWithTheirService) {
+    TPeer hello([](int fd) { TPeer::Send(fd, "hello"); });
+    for (THxEventCallMode mode : {ecAsynchronous, ecDirectly}) {
+        THxSSHChannel channel(client_, {.DestHost = "127.0.0.1", .DestPort = hello.Port, .Direct = true});
+        TEvent ended;
+        channel.EventsCallMode = mode;
+        channel.OnDisconnect = [&] { ended.Set(); };
+        for (int i = 0; i < 2; ++i) {
+            channel.Connect();
+            ASSERT_TRUE(ended.WaitFor(60000));
+            ended.Reset();
+            EXPECT_FALSE(channel.GetConnected());
+            EXPECT_EQ(channel.ReadString(), "hello");
+        }
+    }
+}
+
+// Events may call whatever they like, on whatever thread they run.
+TEST_F(Forwarding, EventsMayConnectAndDisconnect) {
+    TEcho echo;
+    const THxSSHChannelSettings port{.DestHost = "127.0.0.1", .DestPort = echo.Port};
+    auto call = [](THxSSHChannel& channel) {
+        TQVVioTcp caller({}, "", "127.0.0.1", channel.GetListenPort(), ivIPv4);
+        caller.Connect();
+        uint8_t byte;
+        caller.Write(AsBytes("x"));
+        caller.ReadNoWait({&byte, 1});
+    };
+    for (int kind = 0; kind < 3; ++kind) {
+        SCOPED_TRACE(kind);
+        THxSSHChannel channel(client_, kind < 2 ? port : THxSSHChannelSettings{.DestHost = "127.0.0.1", .DestPort = 1});
+        TEvent done;
+        auto disconnect = [&](auto&&...) {
+            channel.Disconnect();
+            done.Set();
+        };
+        if (kind == 0) channel.OnSocketConnect = disconnect;
+        if (kind == 1) channel.OnSocketDisconnect = disconnect;
+        if (kind == 2) channel.OnError = disconnect;
+        channel.Connect();
+        call(channel);
+        EXPECT_TRUE(done.WaitFor(60000));
+        EXPECT_FALSE(channel.GetConnected());
+        channel.Disconnect();  // waits for the events
+        channel.OnSocketConnect = channel.OnSocketDisconnect = {};
+        if (kind < 2) {
+            channel.Connect();
+            call(channel);
+        }
+    }
+
+    // Nothing connects a channel that is being destroyed.
+    int ends = 0;
+    {
+        THxSSHChannel channel(client_, {.DestHost = "127.0.0.1", .DestPort = echo.Port, .Direct = true});
+        channel.OnDisconnect = [&] { ++ends, channel.Connect(); };
+        channel.Connect();
+        channel.Disconnect();
+        EXPECT_TRUE(channel.GetConnected());
+    }
+    EXPECT_EQ(ends, 1);
+}
+
+// The line is lost; the program connects again while the event of the loss still looks at the client.
+TEST_F(Forwarding, ClientsConnectWhileTheirEventsRun) {
+    THxSSHClientSettings settings = server_->Settings();
+    TEvent lost, connected, looked;
+    std::atomic<int> ends = 0;
+    settings.Connection.OnDisconnected = [&] {
+        if (ends++) return;
+        lost.Set();
+        connected.WaitFor(60000);
+        EXPECT_TRUE(client_.GetConnected());
+        client_.Connect();
+        client_.Disconnect();
+        looked.Set();
+    };
+    client_.SetSettings(settings);
+    client_.Connect();
+    client_.Connection()->GetTcp()->ShutdownSocket(SHUT_RDWR);
+    ASSERT_TRUE(lost.WaitFor(60000));
+    client_.Connect();
+    connected.Set();
+    EXPECT_TRUE(looked.WaitFor(60000));
+    EXPECT_FALSE(client_.GetConnected());
+    client_.Disconnect();
+    client_.AfterConnect = [&] { client_.Disconnect(); };
+    client_.Connect();
+    EXPECT_FALSE(client_.GetConnected());
+    client_.AfterConnect = {};
+}
+
 TEST_F(Forwarding, RemotePortsEndWithTheConnection) {
     TWebServer web;
     THxSSHChannel channel(client_, {.DestHost = "127.0.0.1", .DestPort = web.Port, .Remote = true});
