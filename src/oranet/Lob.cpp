@@ -39,8 +39,9 @@ struct TNetLobOperation {
     uint16_t CharsetId = 0;
     uint32_t SourceOffset = 0, DestOffset = 0, DestLength = 0;
     TBytes Options{};
-    TByteView Data{};        // to be written
-    void* Buffer = nullptr;  // for what is read; without one it goes into Received
+    TByteView Data{};                                        // to be written
+    const TEncoding *From = &TEncoding::UTF8(), *To = From;  // what it is, and what it becomes
+    void* Buffer = nullptr;                                  // for what is read; without one it goes into Received
     size_t BufferSize = 0;
 
     uint16_t ResultFlag = 0;
@@ -86,8 +87,34 @@ private:
         if (SendAmount && newer) connection.WriteUB4(uint32_t(Amount));
         if (Code == Write) {
             connection.WriteUB1(MsgLobData);
-            connection.WriteCLR(Data);
+            WriteData(connection);
         }
+    }
+
+    // Long texts are converted in pieces, which costs no second copy of them.
+    void WriteData(TTNSConnection& connection) const {
+        constexpr size_t PieceSize = 32768;
+        const bool wide = From == &TEncoding::Unicode();
+        if (From == To) return connection.WriteCLR(Data);
+        if (Data.size() <= PieceSize || !(wide || From == &TEncoding::UTF8()))
+            return connection.WriteCLR(TEncoding::Convert(*From, *To, Data));
+        connection.BeginChunks();
+        TBytes converted;
+        for (TByteView rest = Data; !rest.empty();) {
+            size_t count = std::min(rest.size(), PieceSize);
+            if (!wide) count = CutUtf8(AsText(rest), count).size();
+            else if (count < rest.size() && (rest[count - 1] & 0xFC) == 0xD8) count -= 2;
+            if (count == 0) count = std::min(rest.size(), PieceSize);  // no UTF-8 at all
+            converted.clear();
+            if (!wide) To->Encode(AsText(rest.first(count)), converted);
+            else if (To == &TEncoding::BigEndianUnicode()) {
+                converted.resize(count / 2 * 2);
+                CopySwapWordBytes(rest.data(), converted.data(), count);
+            } else converted = TEncoding::Convert(*From, *To, rest.first(count));
+            connection.WriteChunks(converted);
+            rest = rest.subspan(count);
+        }
+        connection.EndChunks();
     }
 
     int32_t ReadReply(TNetSvcCtx& svc, TNetErrorHandle* error) {
@@ -250,7 +277,8 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
     bool isWide = Prefetch && (Prefetch->CharsetId == 1000 || Prefetch->CharsetId == 2000 || CharsetForm == 2);
     size_t arrived = !IsText() ? first.size() : isWide ? first.size() / 2 : Utf16Length(AsText(first));
     if (wantsAll && arrived >= Prefetch->Length) {
-        if (IsText())
+        if (IsText() && isWide && caller == wide) CopySwapWordBytes(first.data(), first.data(), first.size());
+        else if (IsText())
             first = TEncoding::Convert(isWide ? TEncoding::BigEndianUnicode() : GetCharEncoding(svc), *caller, first);
         if (first.size() <= size) {
             if (!first.empty()) std::memcpy(buffer, first.data(), first.size());
@@ -303,18 +331,14 @@ int32_t TNetLobLocator::Write(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t&
     TNetLobOperation call{
         .Code = TNetLobOperation::Write, .Locator = Locator, .SendAmount = true, .SourceOffset = offset};
     uint64_t bytes = amount;
-    TBytes converted;
     if (IsText()) {
-        const TEncoding& caller = ClientEncoding(svc, charset);
-        const TEncoding& data = GetDataEncoding(svc, false, form, call.CharsetId);
+        call.From = &ClientEncoding(svc, charset);
+        call.To = &GetDataEncoding(svc, false, form, call.CharsetId);
         int width =
-            &caller == &TEncoding::Unicode() ? 2 : GetMinCharLength(charset ? charset : svc.Agreed().ServerCharsetId);
+            call.From == &TEncoding::Unicode() ? 2 : GetMinCharLength(charset ? charset : svc.Agreed().ServerCharsetId);
         bytes *= uint64_t(width);
-        call.Data = {static_cast<const uint8_t*>(buffer), size_t(std::min<uint64_t>(bytes, size))};
-        if (&caller != &data) call.Data = converted = TEncoding::Convert(caller, data, call.Data);
-    } else {
-        call.Data = {static_cast<const uint8_t*>(buffer), size_t(std::min<uint64_t>(bytes, size))};
     }
+    call.Data = {static_cast<const uint8_t*>(buffer), size_t(std::min<uint64_t>(bytes, size))};
     int32_t status = call.Run(svc, error);
     if (IsText() && status == Success) amount = uint32_t(call.Amount);
     return status;

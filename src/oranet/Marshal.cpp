@@ -54,14 +54,21 @@ void TTtcStream::WriteCLR(TByteView bytes) {
         if (shortLengths_) WriteUB1(uint8_t(bytes.size()));
         return WriteBuf(bytes);
     }
-    WriteUB1(ChunkedForm);
+    BeginChunks();
+    WriteChunks(bytes);
+    EndChunks();
+}
+
+void TTtcStream::BeginChunks() { WriteUB1(ChunkedForm); }
+void TTtcStream::EndChunks() { WriteUB1(0); }
+
+void TTtcStream::WriteChunks(TByteView bytes) {
     while (!bytes.empty()) {
         size_t count = std::min(bytes.size(), LongestChunk);
         WriteUB1(uint8_t(count));
         WriteBuf(bytes.first(count));
         bytes = bytes.subspan(count);
     }
-    WriteUB1(0);
 }
 
 void TTtcStream::WriteUB4LenBytes(TByteView bytes) {

@@ -49,6 +49,10 @@ public:
 
     void WriteBuf(TByteView bytes);  // the bytes alone
     void WriteCLR(TByteView bytes);  // CLR form, an empty one included
+    // The same in parts, for a long value that isn't in memory as a whole.
+    void BeginChunks();
+    void WriteChunks(TByteView bytes);
+    void EndChunks();
     // CLR form; nothing for an empty one.
     void WriteBytes(TByteView bytes) {
         if (!bytes.empty()) WriteCLR(bytes);
