@@ -126,6 +126,7 @@ enum TAttribute : uint32_t {
     // Of a logged-on direct service context. To be read: the database's character set. To be
     // set: how long the calls from now on wait for the server in all, int32 milliseconds.
     AttrDatabaseCharsetId = 10009, AttrWaitLimit = 10011,  // negative: no limit
+    AttrAbandonServer = 10012,  // set by any thread, without a value: the call that runs fails
 };
 
 // What OCIDescribeAny has found, as AttrParamType tells.

@@ -64,6 +64,11 @@ TVariant TOCIAlerter::GetProp(int code) {
     }
 }
 
+TQVConnection& TOCIAlerter::Connection() const {
+    if (!GetConnection()) throw EError("Session is not defined");
+    return *GetConnection();
+}
+
 const std::string& TOCIAlerter::FirstName() const {
     if (EventNames.empty()) throw EAssertionFailed("There are no event names");
     return EventNames.front();
@@ -78,7 +83,7 @@ void TOCIAlerter::SendEvent(const std::string& name, const std::string& message)
         std::lock_guard guard(lock_);
         ownMessage_ = message;
     }
-    TQVConnection& connection = *GetConnection();
+    TQVConnection& connection = Connection();
     Run(
         connection, "begin DBMS_ALERT.Signal(:Name, :Message); end;",
         [&](TOCICommand& command) {
@@ -93,14 +98,14 @@ void TOCIAlerter::PackMessage(const TVariant& value) {
     if (EventType != etPipe) throw EAssertionFailed("Only pipes have items");
     if (!value.HasValue()) return;
     Run(
-        *GetConnection(), "begin DBMS_PIPE.Pack_Message(:Item); end;",
+        Connection(), "begin DBMS_PIPE.Pack_Message(:Item); end;",
         [&](TOCICommand& command) { command.Params()[0].SetValue(value); }, Nothing);
 }
 
 void TOCIAlerter::SendPipeMessage(const std::string& name) {
     int32_t result = 0;
     Run(
-        *GetConnection(), "begin :Result := DBMS_PIPE.Send_Message(:Name); end;",
+        Connection(), "begin :Result := DBMS_PIPE.Send_Message(:Name); end;",
         [&](TOCICommand& command) {
             Bind(command, "Result", fdtInt32, pdOutput);
             BindText(command, "Name", name.empty() ? FirstName() : name);
@@ -111,7 +116,7 @@ void TOCIAlerter::SendPipeMessage(const std::string& name) {
 
 void TOCIAlerter::PurgePipe() {
     Run(
-        *GetConnection(), "begin DBMS_PIPE.Purge(:Name); end;",
+        Connection(), "begin DBMS_PIPE.Purge(:Name); end;",
         [&](TOCICommand& command) { BindText(command, "Name", FirstName()); }, Nothing);
 }
 
@@ -129,7 +134,7 @@ void TOCIAlerter::RegisterEvents() {
         RunForEachName("begin DBMS_ALERT.Register(:Name); end;");
     } catch (const EOraError& error) {
         if (error.ErrorCode() != cannotBeUsed) throw;
-        throw EOraError(cannotBeUsed, "Please execute GRANT EXECUTE ON DBMS_ALERT TO " + GetConnection()->Username +
+        throw EOraError(cannotBeUsed, "Please execute GRANT EXECUTE ON DBMS_ALERT TO " + listenConnection_.Username +
                                           " as SYS\r\r" + error.what());
     }
 }
@@ -150,59 +155,20 @@ void TOCIAlerter::PrepareWait() {
     wait_.Prepare();
 }
 
-void TOCIAlerter::Start() {
-    if (active_) return;
-    FirstName();
-    if (thread_.joinable()) thread_.join();  // it has ended by itself
-    listenConnection_.Assign(*GetConnection());
-    listenConnection_.OnError = nullptr;
+// Opens the session to listen in.
+void TOCIAlerter::Open() {
     listenConnection_.Connect();
     try {
         if (EventType == etAlert) RegisterEvents();
         PrepareWait();
-        listenSession_ = listenConnection_.SvcCtx();
-        ending_ = ended_ = false;
-        active_ = true;
-        thread_ = std::thread([this] { Listen(); });
     } catch (...) {
-        active_ = false;
-        ended_ = true;
         listenConnection_.Disconnect();
         throw;
     }
 }
 
-void TOCIAlerter::Stop() {
-    std::unique_lock guard(lock_);
-    active_ = false;
-    ending_ = true;
-    changed_.notify_all();
-    if (!thread_.joinable() || thread_.get_id() == std::this_thread::get_id()) return;
-    // The wait may not have begun yet, or be over: break until the thread has noticed. Under the
-    // lock, so that no break is late and hits what the thread runs after its wait.
-    while (!ended_) {
-        try {
-            listenSession_->Break();
-        } catch (const EError&) {
-            // A library that can't: the wait ends by itself.
-        }
-        changed_.wait_for(guard, std::chrono::milliseconds(200), [&] { return ended_; });
-    }
-    guard.unlock();
-    thread_.join();
-}
-
-void TOCIAlerter::Listen() {
-    std::exception_ptr failure;
-    try {
-        do wait_.Execute();
-        while (TakeEvent() || Rest());
-    } catch (...) { failure = std::current_exception(); }
-    std::unique_lock guard(lock_);
-    bool wasStopped = ending_;
-    ended_ = true;  // no more breaks: what follows has to run
-    changed_.notify_all();
-    guard.unlock();
+void TOCIAlerter::Close() noexcept {
+    listenConnection_.LimitWaiting(TDeadline::After(MaxSilence));
     try {
         wait_.Unprepare();
         if (EventType == etAlert) RunForEachName("begin DBMS_ALERT.Remove(:Name); end;");
@@ -211,11 +177,109 @@ void TOCIAlerter::Listen() {
     }
     try {
         listenConnection_.Disconnect();
-        if (failure && !wasStopped && OnError) OnError(failure);
     } catch (...) {
-        // Nobody is left to hear of it.
+        // It has ended all the same.
     }
-    if (!wasStopped) active_ = false;
+}
+
+void TOCIAlerter::Start() {
+    {
+        std::lock_guard guard(lock_);
+        if (active_) return;
+        FirstName();
+        if (listener_ == std::this_thread::get_id()) {
+            if (isJoined_) throw EError("Listening is being ended");
+            beginsAgain_ = active_ = true;
+            return;
+        }
+    }
+    Join();  // of a thread that ends by itself
+    listenConnection_.Assign(Connection());
+    listenConnection_.OnError = nullptr;
+    Open();
+    try {
+        isEnding_ = beginsAgain_ = false;
+        active_ = true;
+        thread_ = std::thread([this] { Listen(); });
+    } catch (...) {
+        active_ = false;
+        listenConnection_.Disconnect();
+        throw;
+    }
+}
+
+void TOCIAlerter::Stop() {
+    {
+        std::unique_lock guard(lock_);
+        active_ = beginsAgain_ = false;
+        isEnding_ = true;
+        changed_.notify_all();
+        if (listener_ == std::this_thread::get_id()) return;
+        // The wait may not have reached the server yet: break until it is over. Under the lock, so
+        // that no break is late and hits what the thread runs after its wait.
+        const TDeadline silence = TDeadline::After(MaxSilence);
+        while (isWaiting_) {
+            if (silence.Passed()) listenConnection_.AbandonServer();
+            else listenConnection_.BreakExec();
+            changed_.wait_for(guard, std::chrono::milliseconds(200), [&] { return !isWaiting_; });
+        }
+    }
+    Join();
+}
+
+void TOCIAlerter::Join() {
+    if (!thread_.joinable()) return;
+    {
+        std::lock_guard guard(lock_);
+        isJoined_ = true;
+    }
+    thread_.join();
+    isJoined_ = false;
+}
+
+void TOCIAlerter::Listen() {
+    listener_ = std::this_thread::get_id();
+    for (bool isOpen = true;; isOpen = false) {
+        std::exception_ptr failure;
+        try {
+            if (!isOpen) Open();
+            while (Wait() && (TakeEvent() || Rest())) {}
+        } catch (...) { failure = std::current_exception(); }
+        Close();
+        {
+            std::lock_guard guard(lock_);
+            if (isEnding_) failure = nullptr;
+            if (!beginsAgain_) active_ = false;
+        }
+        try {
+            if (auto handler = OnError; failure && handler) handler(failure);
+        } catch (...) {
+            // Nobody is left to hear of it.
+        }
+        std::lock_guard guard(lock_);
+        if (!beginsAgain_) break;
+        isEnding_ = beginsAgain_ = false;
+    }
+    listener_ = std::thread::id();
+}
+
+// Waits in the server. False when listening ends.
+bool TOCIAlerter::Wait() {
+    auto mark = [this](bool isWaiting) {
+        std::lock_guard guard(lock_);
+        if (isWaiting && isEnding_) return false;
+        isWaiting_ = isWaiting;
+        changed_.notify_all();
+        return true;
+    };
+    if (!mark(true)) return false;
+    try {
+        wait_.Execute();
+    } catch (...) {
+        mark(false);
+        throw;
+    }
+    return mark(false);
 }
 
 // Whether to wait for the next one at once.
@@ -223,10 +287,10 @@ bool TOCIAlerter::TakeEvent() {
     enum { received, timedOut };
     {
         std::lock_guard guard(lock_);
-        if (ending_) return false;
+        if (isEnding_) return false;
     }
     int32_t status = wait_.Params().ParamByName("Status").GetValue().AsInt32();
-    if (status == timedOut) return TimeOut < 0 || (OnTimeOut && OnTimeOut());
+    if (status == timedOut) return TimeOut < 0 || AskToGoOn();
     if (status != received) throw EError(Format("Message receive failed. Status: %d", status));
     if (EventType == etPipe) {
         TakePipeItems();
@@ -265,16 +329,21 @@ void TOCIAlerter::Report(const std::string& name, const std::string& message) {
         std::lock_guard guard(lock_);
         bool isOwn = !ownMessage_.empty() && message == ownMessage_;
         if (isOwn) ownMessage_.clear();
-        if (isOwn || ending_ || message == BlankMessage || message == TerminateEvent) return;
+        if (isOwn || isEnding_ || message == BlankMessage || message == TerminateEvent) return;
     }
-    if (OnEvent) OnEvent(name, message);
+    if (auto handler = OnEvent) handler(name, message);
+}
+
+bool TOCIAlerter::AskToGoOn() {
+    auto handler = OnTimeOut;
+    return handler && handler();
 }
 
 // After a wait that brought nothing. False when listening ends.
 bool TOCIAlerter::Rest() {
     std::unique_lock guard(lock_);
     if (Interval <= 0) return false;
-    return !changed_.wait_for(guard, std::chrono::seconds(Interval), [&] { return ending_; });
+    return !changed_.wait_for(guard, std::chrono::seconds(Interval), [&] { return isEnding_; });
 }
 
 }  // namespace lumaris

@@ -13,7 +13,9 @@ namespace lumaris {
 enum TEventType : uint8_t { etAlert, etPipe };
 
 // Listens in a session of its own, with the settings of its connection, on a thread of its own.
-// OnEvent, OnTimeOut and OnError are called there, one at a time; Stop may be called from them.
+// OnEvent, OnTimeOut and OnError are called there, one at a time. They may call everything: what
+// Stop and Start ask for there happens when they have returned. REQUIRES: they don't destroy the
+// alerter.
 //
 // For pipes the first event name is the pipe.
 class TOCIAlerter final : public TQVAlerter {
@@ -45,7 +47,9 @@ public:
 
     void SendEvent(const std::string& name, const std::string& message) override;
     void Start() override;
-    void Stop() override;  // ends the wait in the server, and returns when the thread has ended
+    // Ends the wait in the server, and returns when the thread has ended. A direct session is given up
+    // when the server stays silent; a client library decides itself how long it waits.
+    void Stop() override;
 
     // A pipe's message is packed item by item, then sent.
     void PackMessage(const TVariant& value);
@@ -53,25 +57,34 @@ public:
     void PurgePipe();                                    // drops the messages that nobody has read
 
 private:
+    TQVConnection& Connection() const;
     const std::string& FirstName() const;
     void RunForEachName(const std::string& sql);
     void RegisterEvents();
     void PrepareWait();
+    void Open();
+    void Close() noexcept;
+    void Join();
     void Listen();
+    bool Wait();
+    bool AskToGoOn();
     bool TakeEvent();
     void TakePipeItems();
     void Report(const std::string& name, const std::string& message);
     bool Rest();
 
     TOCIConnection listenConnection_;
-    TSvcCtxRef listenSession_;  // of the running thread, for breaks
     TOCICommand wait_;
     std::thread thread_;
+    std::atomic<std::thread::id> listener_{};  // the thread, while it runs
     std::mutex lock_;
+    // Guarded by it:
     std::condition_variable changed_;
-    bool ending_ = false;
-    bool ended_ = true;
-    std::string ownMessage_;  // the last one sent while SelfEvents is off
+    bool isWaiting_ = false;    // in the server, or about to
+    bool isEnding_ = false;     // no more waits, and no more events
+    bool beginsAgain_ = false;  // afterwards: Start was called from an event
+    bool isJoined_ = false;     // somebody waits for the thread's end: it can't begin again
+    std::string ownMessage_;    // the last one sent while SelfEvents is off
 };
 
 }  // namespace lumaris

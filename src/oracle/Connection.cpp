@@ -334,13 +334,17 @@ void TOCIConnection::ChangePassword(const std::string& newPassword) {
                                                 logsOn));
 }
 
+TSvcCtxRef TOCIConnection::GetBreakable() {
+    std::lock_guard lock(breaking_);
+    return breakable_;
+}
+
 void TOCIConnection::BreakExec() {
-    TSvcCtxRef svcCtx;
-    {
-        std::lock_guard lock(breaking_);
-        svcCtx = breakable_;
-    }
-    if (svcCtx) svcCtx->Break();
+    if (TSvcCtxRef svcCtx = GetBreakable()) svcCtx->Break();
+}
+
+void TOCIConnection::AbandonServer() {
+    if (TSvcCtxRef svcCtx = GetBreakable()) svcCtx->AbandonServer();
 }
 
 // --- Errors ---

@@ -130,6 +130,9 @@ public:
     // Ends the call that runs in another thread; it fails there with ORA-01013. Any thread may ask,
     // also while the connection is connected or disconnected.
     void BreakExec();
+    // Closes a direct session's connection to the server, which has fallen silent: what waits for it
+    // fails. Any thread may do so. Client libraries offer nothing like it.
+    void AbandonServer();
 
     std::string GetServerVersion() override;      // "19.3.0.0.0"
     std::string GetServerVersionFull() override;  // the banner
@@ -209,6 +212,7 @@ private:
     }
     void Open(const std::string& connectString);
     void SetConnected(bool connected);
+    TSvcCtxRef GetBreakable();
     void Logon(const std::string& poolName);
     void LogonPooled(const std::string& poolName);
     void SetUpClientSession();
@@ -252,7 +256,7 @@ private:
     std::atomic<int> lastError_ = 0;
     std::vector<EOraError>* opening_ = nullptr;  // while Connect works: messages for OnInfoMessage
     std::mutex breaking_;
-    TSvcCtxRef breakable_;  // the session for BreakExec, guarded by breaking_
+    TSvcCtxRef breakable_;  // the session for other threads, guarded by breaking_
 
     // What the server said, until the disconnect.
     std::string banner_, version_, currentSchema_, sessionUser_;

@@ -140,6 +140,12 @@ void TOCISvcCtx::Break() {
     if (!isEnding_) API.OCIBreak(Handle(), breakErrorHandle_.Get());
 }
 
+void TOCISvcCtx::AbandonServer() {
+    std::lock_guard lock(breaking_);
+    if (isEnding_ || !Home.IsDirect()) return;
+    API.OCIAttrSet1(Handle(), oci::HandleSvcCtx, nullptr, 0, oci::AttrAbandonServer, breakErrorHandle_.Get());
+}
+
 void TOCISvcCtx::EndBreaks() {
     std::lock_guard lock(breaking_);
     isEnding_ = true;

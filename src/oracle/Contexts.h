@@ -129,6 +129,7 @@ public:
     // Stops the call that runs in another thread. Its failure shows there. Any thread may ask, at
     // any time; once the session is being ended, nothing happens.
     void Break();
+    void AbandonServer();  // see TOCIConnection; likewise
     void EndBreaks();
 
     // An attribute of a service-context, session... handle or of a descriptor.

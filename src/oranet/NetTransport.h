@@ -22,6 +22,8 @@ public:
     virtual void Renegotiate() {}
     virtual void Close() = 0;  // safe to call twice
     virtual bool GetConnected() const = 0;
+    // Ends the stream for the threads that read or write; Close still follows. Any thread may do so.
+    virtual void Interrupt() {}
 
     // Limits how long a Read waits, in seconds; 0 doesn't. After Connect there is no limit.
     virtual void SetReceiveTimeout(int seconds) = 0;
@@ -47,6 +49,9 @@ public:
     ~TNetVioTransport() override { Close(); }
     void Close() override {
         if (IsOpen()) vio_.reset();
+    }
+    void Interrupt() override {
+        if (vio_) vio_->Close();
     }
     bool GetConnected() const override { return vio_ && process_.IsCurrent() && vio_->GetConnected(); }
     void SetReceiveTimeout(int seconds) override {

@@ -109,6 +109,11 @@ void TPacketStream::SendMarker(uint8_t kind) {
 
 void TPacketStream::SendBreak() { SendMarker(MarkerBreak); }
 
+void TPacketStream::Interrupt() {
+    std::lock_guard lock(writing_);
+    if (transport_) transport_->Interrupt();
+}
+
 void TPacketStream::SendByte19Reply() {
     send_[PayloadStart] = MsgServerRequest;
     writePos_ = PayloadStart + 1;

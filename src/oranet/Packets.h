@@ -51,6 +51,9 @@ public:
 
     // Tells the server to stop the call that runs. Callable from any thread.
     void SendBreak();
+    // Closes the stream under the thread that uses it, whose read or write then fails. Callable
+    // from any thread.
+    void Interrupt();
     // Answers the server's message 19.
     void SendByte19Reply();
 

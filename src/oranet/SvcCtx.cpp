@@ -76,6 +76,7 @@ int32_t TNetSvcCtx::SetAttribute(const void* value, uint32_t size, uint32_t attr
         }
         case oci::AttrConnectTimeout: connectTimeout_ = Load<int32_t>(value); break;
         case oci::AttrWaitLimit: LimitWaiting(Load<int32_t>(value)); break;
+        case oci::AttrAbandonServer: GetConnection().Interrupt(); break;
         case oci::AttrIPVersion: GetConnection().IPVersion = TIPVersion(std::clamp(Load<int32_t>(value), 0, 2)); break;
         case oci::AttrIOHandler: options.Argument = object; break;
         case oci::AttrSSLOptions: options.SSLOptions = static_cast<TSSLOptions*>(object); break;

@@ -75,7 +75,7 @@ TEST_F(Client, TellsTheBannersOfItsHandles) {
 // The wait in the server ends with the break, while the call that breaks is still under way.
 class TFakeAlerts : public TFakeServer {
 public:
-    std::atomic<bool> IsBreaking = false, HasOvertaken = false;
+    std::atomic<bool> IsWaiting = false, IsBreaking = false, HasOvertaken = false;
 
     TFakeAlerts() {
         alerts = this;
@@ -86,9 +86,11 @@ public:
             return oci::Success;
         };
         OnExecute = [this](const std::string& sql, auto&) {
-            if (sql.find("WaitAny") != sql.npos)
-                while (!IsBreaking) std::this_thread::yield();
-            else if (IsBreaking) HasOvertaken = true;
+            if (IsBreaking) HasOvertaken = true;
+            if (sql.find("WaitAny") == sql.npos) return 1;
+            IsWaiting = true;
+            while (!IsBreaking) std::this_thread::yield();
+            IsWaiting = false;
             return 1;
         };
     }
@@ -107,6 +109,7 @@ TEST(Alerter, BreaksNothingButItsWait) {
     alerter.EventNames = {"NEWS"};
     for (int i = 0; i < 3; ++i) {
         alerter.Start();
+        while (!server.IsWaiting) std::this_thread::yield();
         alerter.Stop();
     }
     EXPECT_FALSE(server.HasOvertaken);

@@ -6,6 +6,7 @@
 
 #include "../server/StandIn.h"
 #include "FakeClient.h"
+#include "oracle/Alerter.h"
 #include "oracle/Connection.h"
 #include "oracle/Transaction.h"
 #include "oranet/DirectApi.h"
@@ -197,6 +198,93 @@ TEST(SharedSession, ErrorsStayWithTheirThread) {
     // While a handler runs, the others go on.
     connection.OnError = [&](TErrorEvent&) { EXPECT_EQ(other.get(), 20002); };
     EXPECT_EQ(codeOf("begin mine; end;"), 20001);
+}
+
+struct AlerterEvents : testing::Test {
+    AlerterEvents() {
+        SetDirectTable(&DirectTable());
+        Connection.Direct = true;
+        Connection.Username = Server.User();
+        Connection.Password = Server.Password();
+        Connection.Server = Server.Address();
+        Alerter.SetConnection(&Connection);
+        Alerter.EventNames = {"NEWS"};
+    }
+    ~AlerterEvents() override {
+        Alerter.Stop();
+        Connection.Disconnect();
+        SetDirectTable(nullptr);
+    }
+    // Sends until somebody hears it: who listens again may not do so yet.
+    bool Arrives(const std::string& message) {
+        TOCIAlerter sender;
+        sender.SetConnection(&Connection);
+        for (int i = 0; i < 400 && Heard.load() != message; ++i) {
+            sender.SendEvent("NEWS", message);
+            std::this_thread::sleep_for(std::chrono::milliseconds(25));
+        }
+        return Heard.load() == message;
+    }
+
+    struct TText {
+        std::string load() {
+            std::lock_guard guard(Lock);
+            return Text;
+        }
+        void store(const std::string& text) {
+            std::lock_guard guard(Lock);
+            Text = text;
+        }
+        std::mutex Lock;
+        std::string Text;
+    } Heard;
+    TStandIn Server;
+    TOCIConnection Connection;
+    TOCIAlerter Alerter;
+};
+
+TEST_F(AlerterEvents, MayStopAndStartIt) {
+    EXPECT_THROW(TOCIAlerter().Start(), EError);
+    Connection.Connect();
+    Alerter.OnEvent = [&](const std::string&, const std::string& message) {
+        Heard.store(message);
+        if (message == "again") Alerter.Stop(), Alerter.Start();
+        if (message == "stop") Alerter.Stop();
+    };
+    Alerter.Start();
+    EXPECT_TRUE(Arrives("again"));
+    EXPECT_TRUE(Arrives("still here"));
+    EXPECT_TRUE(Arrives("stop"));
+    EXPECT_FALSE(Alerter.IsActive());
+    Alerter.Start();
+    EXPECT_TRUE(Arrives("back"));
+}
+
+TEST_F(AlerterEvents, BeginsAgainAfterAnError) {
+    TStandIn lost;
+    Connection.Server = lost.Address();
+    Alerter.OnEvent = [&](const std::string&, const std::string& message) { Heard.store(message); };
+    std::atomic<int> errors = 0;
+    Alerter.OnError = [&](std::exception_ptr) {
+        if (++errors < 3) Alerter.Start();
+    };
+    Alerter.Start();
+    lost.Stop();
+    for (int i = 0; i < 400 && errors < 3; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(25));
+    EXPECT_EQ(errors, 3);
+    Connection.Server = Server.Address();
+    Connection.Connect();
+    Alerter.Start();
+    EXPECT_TRUE(Arrives("back"));
+}
+
+TEST_F(AlerterEvents, StopDoesntWaitForASilentServer) {
+    Alerter.Start();
+    Server.Pause();
+    const auto start = std::chrono::steady_clock::now();
+    Alerter.Stop();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(12));
+    EXPECT_FALSE(Alerter.IsActive());
 }
 
 }  // namespace
