@@ -74,6 +74,8 @@ PyRef TPythonCursor::CallProc(std::string_view name, const TParamRows* params) {
     text_.clear();
     recordSet_->Close();
     recordSet_->Unprepare();
+    // Described at every call: one that was replaced may take the old call without an error, with other
+    // types and directions.
     recordSet_->Command().CreateProcCall(std::string(name));
     BindArguments(recordSet_->Command(), params, inputSizes_.Get());
     PyRef values;
