@@ -101,8 +101,10 @@ void THttpEngine::Attempt() {
         SendHead(target, request_.Method, false);
         SendBody();
         connection_->FlushBuffer();
-        Tell(request_.AfterSendRequest);
-        Tell(request_.OnConnected);
+        if (request_.AfterSendRequest) request_.AfterSendRequest(request_);
+        CheckIsWanted();
+        if (request_.OnConnected) request_.OnConnected(request_);
+        CheckIsWanted();
         response_->RetrieveHeaders(request_.Method);
         if (request_.AfterRetrieveHeaders) request_.AfterRetrieveHeaders(request_);
     } catch (const SocketException&) {
@@ -113,9 +115,7 @@ void THttpEngine::Attempt() {
 }
 
 // An event that disconnects the request ends its execution.
-void THttpEngine::Tell(const TQVHttpWebRequest::TEvent& event) {
-    if (!event) return;
-    event(request_);
+void THttpEngine::CheckIsWanted() {
     if (exchange_->Connection() != connection_) exchange_->Cancel();
     exchange_->Token.ThrowIfCancellationRequested();
 }
@@ -211,9 +211,9 @@ void THttpEngine::SendPiece(TByteView piece) {
     bool cancel = false;
     if (request_.BeforeSendData) request_.BeforeSendData(sent_, request_.ContentLength, cancel);
     if (cancel) throw OperationCanceledException("Data sending canceled");
+    CheckIsWanted();
     connection_->Write(piece);
     sent_ += int64_t(piece.size());
-    exchange_->Token.ThrowIfCancellationRequested();
 }
 
 // --- The answer

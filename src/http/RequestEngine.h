@@ -21,7 +21,7 @@ private:
 
     void CheckSettings() const;
     void Attempt();
-    void Tell(const TQVHttpWebRequest::TEvent& event);
+    void CheckIsWanted();
     void TakeConnection(const TTarget& target);
     bool OpenTunnel(const TTarget& target);
     void SendHead(const TTarget& target, THxRequestMethod method, bool toProxy);

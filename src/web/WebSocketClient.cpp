@@ -205,9 +205,13 @@ void THxWebSocketClient::Open(THxCancellationToken* token, bool isRepair) {
     if (AfterConnect) AfterConnect();
 }
 
-// The first call for a link decides how it ends, and tells the program.
-void THxWebSocketClient::End(const TLinkPtr& link, bool isAbort) {
+void THxWebSocketClient::End(const TLinkPtr& link) {
     TGuard guard(lock_);
+    End(guard, link, false);
+}
+
+// The first call for a link decides how it ends, and tells the program. Gives the lock back.
+void THxWebSocketClient::End(TGuard& guard, const TLinkPtr& link, bool isAbort) {
     const bool isFirst = !std::exchange(link->HasEnded, true);
     const auto stream = link->Opened.Stream;
     const bool isClean = link->State == sCloseReceived || link->State == sClosed;
@@ -269,20 +273,18 @@ void THxWebSocketClient::Close(THxWebSocketCloseStatus status, std::string_view 
             link->Leaving = limit;
             return;
         }
-        guard.unlock();
     } catch (...) {
         End(link);
         throw;
     }
-    End(link);
+    End(guard, link, false);
 }
 
 void THxWebSocketClient::Abort() {
     TGuard guard(lock_);
     isLost_ = false;
     const TLinkPtr link = link_;
-    guard.unlock();
-    if (link) End(link, true);
+    if (link) End(guard, link, true);
 }
 
 // Ends a connection that doesn't answer, or whose server broke the rules.

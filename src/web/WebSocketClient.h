@@ -140,7 +140,8 @@ private:
     void Open(THxCancellationToken* token, bool isRepair);
     void SayFarewell(TGuard& guard, const TLinkPtr& link, uint16_t code, std::string_view description,
                      const TDeadline& limit);
-    void End(const TLinkPtr& link, bool isAbort = false);
+    void End(const TLinkPtr& link);
+    void End(TGuard& guard, const TLinkPtr& link, bool isAbort);
     void GiveUp(const TLinkPtr& link);
 
     template <class F>

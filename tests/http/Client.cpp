@@ -457,6 +457,12 @@ TEST(HttpRequest, CanBeEndedInItsEvents) {
         request.*event = nullptr;
         EXPECT_EQ(Fetch(request), "ok");
     }
+    TQVHttpWebRequest request(server.Url());
+    request.Method = rmPOST;
+    request.ContentLength = 2;
+    request.WriteBytes(AsBytes("ab"));
+    request.BeforeSendData = [&](auto, auto, bool&) { request.Disconnect(); };
+    EXPECT_THROW(request.GetResponse(), OperationCanceledException);
 }
 
 TEST(HttpResponse, HandsItsConnectionOver) {
