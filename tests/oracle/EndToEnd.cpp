@@ -5,6 +5,7 @@
 
 #include "../server/StandIn.h"
 #include "access/ConnectionPool.h"
+#include "base/Text.h"
 #include "oracle/Alerter.h"
 #include "oracle/Connection.h"
 #include "oracle/Descriptors.h"
@@ -855,6 +856,153 @@ TEST_P(EveryWay, ValuesKeepEveryDigit) {
         command.Execute();
         EXPECT_EQ(command.Params()[0].GetValue().AsText(), c.Value);
     }
+}
+
+// Types down, ways across: what is written in any way is read in any other.
+TEST_P(EveryWay, ValuesComeBackAsTheyWentIn) {
+    auto times = [](int count, std::string_view text) {
+        std::string result;
+        while (count--) result += text;
+        return result;
+    };
+    const struct {
+        const char* Type;
+        TVariant Value;
+    } cases[] = {
+        {"varchar2(20 char)", times(20, "€")},
+        {"varchar2(4000)", times(4000, "x")},
+        {"char(10 char)", times(10, "é")},
+        {"nvarchar2(20)", times(10, "😀")},
+        {"clob", times(30000, "€")},
+        {"long", times(30000, "€")},
+        {"raw(40)", TBytes(40, 0xF8)},
+        {"blob", TBytes(70000, 0x80)},
+        {"long raw", TBytes(70000, 0xFF)},
+        {"number(5,-3)", "-99999000"},
+        {"number(5,8)", "-0.00099999"},
+        {"number(18)", "-999999999999999999"},
+        {"integer", "-3000000000"},
+        {"binary_double", "-0.1"},
+    };
+    auto text = [](const TVariant& value) {
+        if (const auto* bytes = value.Get<TBytes>()) return ToHex(bytes->data(), bytes->size());
+        std::string result = value.HasValue() ? value.AsText() : "null";
+        if (result.starts_with("-0.")) result.erase(1, 1);  // the server's texts are without
+        return result;
+    };
+    Connection.EnableNumbers = Connection.EnableInt64 = true;
+    using TRows = TOCIRecordSet;
+    const std::pair<const char*, std::function<void(TRows&)>> reads[] = {
+        {"plain", [](TRows&) {}},
+        {"out of records", [](TRows& rows) { rows.SetProp(TRows::PropInlineStrings, false); }},
+        {"in pieces",
+         [](TRows& rows) {
+             rows.SetProp(TRows::PropInlineStrings, false);
+             rows.SetProp(TRows::PropPieceLength, 10);
+         }},
+        {"as text", [](TRows& rows) { rows.Command().AllAsText = true; }},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.Type);
+        const std::string expected = text(test.Value);
+        Run(Format("create table v (way number(5), x %s)", test.Type));
+        TRows rows;
+        rows.SetConnection(&Connection);
+        rows.Command().RawAsText = false;
+        rows.SetSQL("select * from v order by way");
+        rows.Open();
+        const TFieldDesc& field = rows.FieldDescs()[1];
+
+        TOCICommand command;
+        command.SetConnection(&Connection);
+        command.TemporaryLobs = true;
+        command.SetSQL("insert into v values (1, :x)");
+        command.Params()[0].SetDataType(field.DataType);
+        command.Params()[0].SetParamType(pdInput);
+        command.Params()[0].SetValue(test.Value);
+        command.Execute();
+
+        TOCILoader loader;
+        loader.SetConnection(&Connection);
+        loader.DirectPath = false;
+        loader.TableName = "v";
+        loader.AddColumns(rows.FieldDescs());
+        loader.Prepare();
+        loader.PutColumnData(0, 1, 2);
+        loader.PutColumnData(1, 1, test.Value);
+        loader.FlushPending();
+        loader.Finish();
+
+        TRecordBuffer record(rows);
+        rows.InitRecord(record);
+        rows.CreateComplexFields(record, true);
+        rows.PutFieldAsVariant(field, record, test.Value);
+        EXPECT_EQ(text(rows.GetFieldAsVariant(field, record)), expected) << "in a record";
+        rows.FreeComplexFields(record, true);
+        rows.Close();
+
+        for (const auto& [way, set] : reads) {
+            SCOPED_TRACE(way);
+            TRows read;
+            read.SetConnection(&Connection);
+            read.Command().RawAsText = false;
+            set(read);
+            read.SetSQL("select * from v order by way");
+            read.Open();
+            for (read.GetNextRecord(); !read.GetEof(); read.GetNextRecord())
+                EXPECT_EQ(text(read.GetFieldAsVariant(read.FieldDescs()[1], read.CurrentRecord())), expected);
+            EXPECT_EQ(read.GetRecordCount(), 2);
+        }
+        Run("drop table v");
+    }
+}
+
+TEST_P(EveryWay, ColumnsOfOtherTypesKeepTheirValues) {
+    Run("create table mapped (id number(5), n number(20), m number(18), v varchar2(10 char), c clob, l long)");
+    Run("insert into mapped values (1, 18446744073709551615, 999999999999999999, 'Straßenöle', '12', '13')");
+    Run("insert into mapped (id) values (2)");
+    for (bool wide : {false, true}) {
+        Connection.Disconnect();
+        Connection.UseUnicode = wide;
+        Connection.Connect();
+        for (uint16_t memo : {fdtMemo, fdtWideMemo}) {
+            SCOPED_TRACE(testing::Message() << wide << " " << memo);
+            TOCIRecordSet rows;
+            rows.SetConnection(&Connection);
+            rows.MapRules.AddRule({.FieldName = "N", .DataType = fdtUInt64});
+            rows.MapRules.AddRule({.FieldName = "M", .DataType = fdtUInt64});
+            rows.MapRules.AddRule({.FieldName = "V", .DataType = memo});
+            for (const char* name : {"C", "L"}) rows.MapRules.AddRule({.FieldName = name, .DataType = fdtInt32});
+            rows.SetSQL("select * from mapped order by id");
+            rows.Open();
+            const std::pair<const char*, std::string> expected[] = {{"N", "18446744073709551615"},
+                                                                    {"M", "999999999999999999"},
+                                                                    {"V", "Straßenöle"},
+                                                                    {"C", "12"},
+                                                                    {"L", "13"}};
+            rows.GetNextRecord();
+            for (const auto& [name, text] : expected)
+                EXPECT_EQ(rows.GetMappedFieldAsVariant(rows.FieldByName(name), rows.CurrentRecord()).AsText(), text);
+
+            const TFieldDesc& number = rows.FieldByName("N");
+            TRecordBuffer record(rows);
+            rows.InitRecord(record);
+            const uint64_t large = (1ull << 63) + 1;
+            uint64_t read = 0;
+            uint16_t length = 0;
+            rows.PutField(number, record, &large, 0);
+            EXPECT_TRUE(rows.GetField(number, record, &read, length));
+            EXPECT_EQ(read, large);
+
+            rows.GetNextRecord();
+            for (const auto& [name, text] : expected) {
+                uint8_t value[64] = {};
+                EXPECT_FALSE(rows.GetField(rows.FieldByName(name), rows.CurrentRecord(), value, length)) << name;
+            }
+            rows.Close();
+        }
+    }
+    Run("drop table mapped");
 }
 
 TEST_P(EveryWay, TimesKeepTheirZones) {

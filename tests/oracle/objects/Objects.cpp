@@ -557,4 +557,32 @@ TEST_P(OraObjects, TypesAreDescribedOnceAndOutliveTheirSession) {
     EXPECT_EQ(Ask("select object_text(v) from few"), "ADDR(2)");
 }
 
+TEST_P(OraObjects, RowsAreReadOnInTheNextSession) {
+    Run("create table homes(v addr)");
+    Run("insert into homes values (addr('Main', 1, null))");
+    for (bool prepared : {false, true}) {
+        SCOPED_TRACE(prepared);
+        TOCIRecordSet rows;
+        rows.SetConnection(&Connection);
+        rows.SetSQL("select v from homes");
+        if (prepared) rows.Prepare();
+        auto street = [&] {
+            rows.GetNextRecord();
+            return rows.GetFieldAsVariant(rows.FieldByName("V.STREET"), rows.CurrentRecord()).AsText();
+        };
+        rows.Open();
+        EXPECT_EQ(street(), "Main");
+        Connection.Disconnect();
+        Connection.Connect();
+        rows.Reopen();
+        EXPECT_EQ(street(), "Main");
+        rows.Close();
+        Connection.Disconnect();
+        Connection.Connect();
+        rows.Open();
+        EXPECT_EQ(street(), "Main");
+        rows.Close();
+    }
+}
+
 }  // namespace lumaris
