@@ -42,8 +42,9 @@ struct THxWebSocketClient::TLink {
     std::deque<TQueuedFrame> Queue;
     uint64_t Pongs = 0;
 
-    // Whoever holds this lock, which comes before the client's, writes whole frames.
-    std::timed_mutex Sending;
+    // Of the thread that has set this: one after the other they write whole frames.
+    bool IsSending = false;           // guarded by the client's lock
+    std::condition_variable HasSent;  // it is reset
     TBytes SendBuffer;
     bool IsMessageComplete = true;
     THxWebSocketFrameType SentType = ftText;
@@ -54,12 +55,37 @@ struct THxWebSocketClient::TLink {
 
     bool CanSend() const { return State == sOpen || State == sCloseReceived; }
     bool IsOver() const { return State == sClosed || State == sAborted; }
+    // Until nobody else sends; false when the limit passes first. REQUIRES: the client's lock.
+    bool WaitForOthers(TGuard& guard, const TDeadline& limit) {
+        auto isFree = [this] { return !IsSending; };
+        if (!limit.Never()) return HasSent.wait_until(guard, limit.End(), isFree);
+        HasSent.wait(guard, isFree);
+        return true;
+    }
     void WriteFrame(THxWebSocketFrameType type, bool isFinal, TByteView payload) {
         std::array<uint8_t, 4> key;
         std::ranges::copy(RandomBytes(key.size()), key.begin());
         BuildFrame(SendBuffer, type, isFinal, payload, key);
         Opened.Stream->Write(SendBuffer);
     }
+};
+
+// Writes to a link while it lives. REQUIRES: nobody else sends, and the lock, which it gives back.
+class THxWebSocketClient::TSender {
+public:
+    TSender(TGuard& guard, TLink& link) : lock_(*guard.mutex()), link_(link) {
+        link_.IsSending = true;
+        guard.unlock();
+    }
+    ~TSender() {
+        std::lock_guard guard(lock_);
+        link_.IsSending = false;
+        link_.HasSent.notify_all();
+    }
+
+private:
+    std::mutex& lock_;
+    TLink& link_;
 };
 
 // --- Settings
@@ -251,8 +277,10 @@ void THxWebSocketClient::SayFarewell(TGuard& guard, const TLinkPtr& link, uint16
         payload.insert(payload.end(), description.begin(), description.end());
     }
     if (isUnlimited) link->Opened.Stream->SetTimeout(int(MaxSilence / 1000));
-    std::unique_lock sending(link->Sending, limit.End());
-    if (sending) link->WriteFrame(ftClose, true, payload);
+    guard.lock();
+    if (!link->WaitForOthers(guard, limit)) return guard.unlock();
+    TSender sender(guard, *link);
+    link->WriteFrame(ftClose, true, payload);
 }
 
 void THxWebSocketClient::Close(THxWebSocketCloseStatus status, std::string_view description) {
@@ -455,13 +483,13 @@ void THxWebSocketClient::SendFrame(THxWebSocketFrameType type, bool isFinal, TBy
     SendFrame(link, type, isFinal, payload);
 }
 
-// The state is looked at by whoever may send: so no frame follows the one that closes.
+// The state is looked at when it is our turn: so no frame follows the one that closes.
 void THxWebSocketClient::SendFrame(const TLinkPtr& link, THxWebSocketFrameType type, bool isFinal, TByteView payload) {
-    std::lock_guard sending(link->Sending);
     TGuard guard(lock_);
+    link->WaitForOthers(guard, {});
     if (!link->CanSend()) throw WebSocketException(WhenClosed);
     const size_t limit = settings_.Options.MaxFragmentSize;
-    guard.unlock();
+    TSender sender(guard, *link);
     if (type == ftPing || type == ftPong) return link->WriteFrame(type, true, payload);
 
     if (!link->IsMessageComplete && type != link->SentType)
@@ -494,8 +522,7 @@ void THxWebSocketClient::Ping(TByteView payload) {
     SendFrame(link, ftPing, true, payload);
     guard.lock();
     WaitUntil(guard, deadline, [&] { return link->Pongs != before || link->IsOver(); });
-    if (link->Pongs == before || link->IsOver())
-        throw WebSocketException("Timeout expired, server has not responded");
+    if (link->Pongs == before || link->IsOver()) throw WebSocketException("Timeout expired, server has not responded");
 }
 
 THxWebSocketClient::TLinkPtr THxWebSocketClient::LinkToReceive() const {

@@ -132,6 +132,7 @@ private:
     // One connection, from the attempt to open it on. Each Connect makes a new one, so nothing of
     // the one before gets into it.
     struct TLink;
+    class TSender;
     using TLinkPtr = std::shared_ptr<TLink>;
     using TGuard = std::unique_lock<std::mutex>;
     using TThread = THxWSConnectionIntervalThread;
