@@ -42,8 +42,8 @@ public:
 };
 
 // The options are plain members, also reached by their property codes. Those marked with *
-// take effect at once in an open session when they are set by their code; the rest count
-// from the next Connect, or for the next statement.
+// take effect at once in an open session when they are set by their code, and stay as they
+// were when it refuses; the rest count from the next Connect, or for the next statement.
 //
 // Connect sends nothing but the logon itself, unless a schema or a format is set.
 class TOCIConnection final : public TQVConnection {
@@ -219,6 +219,8 @@ private:
     void SetStatementCacheSize();
     bool CachesStatements() const;
     void ApplyNlsParams();
+    void ApplyNlsParam(TNlsParam param, const std::string& value);
+    void ApplyOption(int code);  // in the open session
     static int32_t HandleFailover(void* svc, void* env, void* context, uint32_t type, uint32_t event) noexcept;
     void SetUpSession();
     TSvcCtxRef MakeSvcCtx(bool oldStyle = false) const;
@@ -267,7 +269,8 @@ private:
     std::array<TNlsEntry, 5> nls_;
 };
 
-// Disconnects every connection of the process: the module calls it at its end.
+// Disconnects every connection of the process: the module calls it at its end. REQUIRES: no other
+// thread uses one.
 // Silent servers hold that up until `limit`, all together.
 void DisconnectAll(const TDeadline& limit = TDeadline::After(MaxSilence)) noexcept;
 

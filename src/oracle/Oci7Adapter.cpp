@@ -38,6 +38,7 @@ struct TLogonArea {
     alignas(16) uint8_t Logon[256] = {};
     uint8_t Host[512] = {};
 };
+using TLogonRef = std::shared_ptr<void>;  // the first of them, or somebody else's, who frees it
 struct TCursorArea {
     int16_t Status;
     uint16_t Function;  // a TSQLFunction
@@ -64,8 +65,7 @@ struct TNames : THandle {  // a server or session: what it is called
 };
 struct TSession : THandle {
     TNames* Server = nullptr;
-    std::unique_ptr<TLogonArea> Own;
-    void* Logon = nullptr;  // Own, or somebody else's
+    TLogonRef Logon;
 };
 struct TRowId : THandle {
     std::string Text;
@@ -102,7 +102,7 @@ struct TPlace : THandle {
 
 struct TStatement : THandle {
     alignas(16) TCursorArea Cursor{};
-    void* Logon = nullptr;  // the session's
+    TLogonRef Logon;  // the session's, which may end earlier
     bool IsOpen = false, IsExecuted = false;
     std::list<TPlace> Binds, Defines;
     ~TStatement() override { Close(); }
@@ -117,12 +117,12 @@ T& As(const void* handle) {
 }
 
 // Keeps the error for OCIErrorGet.
-int32_t Fail(void* err, const TOci7Table& api, void* logon, int32_t status) {
+int32_t Fail(void* err, const TOci7Table& api, const TLogonRef& logon, int32_t status) {
     TError& error = As<TError>(err);
     constexpr int32_t outdatedUnique = -9;  // reported so for ORA-00001
     error.Code = std::abs(status == outdatedUnique ? -1 : status);
     char text[513] = {};
-    api.oerhms(logon, int16_t(error.Code), text, sizeof text - 1);
+    api.oerhms(logon.get(), int16_t(error.Code), text, sizeof text - 1);
     error.Text = text;
     return Error;
 }
@@ -225,7 +225,8 @@ int32_t AttrGet(void* target, uint32_t type, void* value, uint32_t* size, uint32
     switch (type) {
         case HandleStmt: return StatementAttr(As<TStatement>(target), value, attribute);
         case DescriptorParam: return ColumnAttr(As<TColumnInfo>(target), value, size, attribute);
-        case HandleSvcCtx: return attribute == AttrLogonArea ? Put(value, As<TSession>(target).Logon) : InvalidHandle;
+        case HandleSvcCtx:
+            return attribute == AttrLogonArea ? Put(value, As<TSession>(target).Logon.get()) : InvalidHandle;
         default: return InvalidHandle;
     }
 }
@@ -233,7 +234,7 @@ int32_t AttrGet(void* target, uint32_t type, void* value, uint32_t* size, uint32
 int32_t AttrSet(void* target, uint32_t type, void* value, uint32_t size, uint32_t attribute, void* err) {
     if (type == HandleSvcCtx) {
         if (attribute == AttrServer) As<TSession>(target).Server = &As<TNames>(value);
-        if (attribute == AttrLogonArea) As<TSession>(target).Logon = value;
+        if (attribute == AttrLogonArea) As<TSession>(target).Logon = TLogonRef(TLogonRef(), value);
     } else if (type == HandleServer || type == HandleSession) {
         As<TNames>(target).Texts[attribute].assign(static_cast<const char*>(value), size);
     } else if ((type == HandleBind || type == HandleDefine) && attribute == AttrCharsetId) {
@@ -282,8 +283,9 @@ using TLogonCall = int32_t (*TOci7Table::*)(void*);
 
 template <TLogonCall Call>
 int32_t OnLogon(void* svc, void* err) {
+    if (!svc) return InvalidHandle;  // it has ended
     TSession& session = As<TSession>(svc);
-    int32_t status = (session.Api->*Call)(session.Logon);
+    int32_t status = (session.Api->*Call)(session.Logon.get());
     return status == Success ? status : Fail(err, *session.Api, session.Logon, status);
 }
 
@@ -296,11 +298,11 @@ void LinkSessions(TOciTable& table) {
     table.OCISessionBegin = [](void* svc, void* err, void* user, uint32_t, uint32_t) {
         TSession& session = As<TSession>(svc);
         auto& names = As<TNames>(user).Texts;
-        session.Own = std::make_unique<TLogonArea>();
-        session.Logon = session.Own->Logon;
+        auto area = std::make_shared<TLogonArea>();
+        session.Logon = TLogonRef(area, area->Logon);
         int32_t status =
-            session.Api->olog(session.Logon, session.Own->Host, names[AttrUserName].data(), -1,
-                              names[AttrPassword].data(), -1, session.Server->Texts[AttrServer].data(), -1, 0);
+            session.Api->olog(area->Logon, area->Host, names[AttrUserName].data(), -1, names[AttrPassword].data(), -1,
+                              session.Server->Texts[AttrServer].data(), -1, 0);
         return status == Success ? status : Fail(err, *session.Api, session.Logon, status);
     };
     table.OCISessionEnd = [](void* svc, void* err, void*, uint32_t) { return OnLogon<&TOci7Table::ologof>(svc, err); };
@@ -314,7 +316,7 @@ void LinkSessions(TOciTable& table) {
 int32_t Open(TSession& session, TStatement& statement, std::string text, void* err) {
     const TOci7Table& api = *statement.Api;
     statement.Logon = session.Logon;
-    int32_t status = api.oopen(&statement.Cursor, session.Logon, nullptr, -1, -1, nullptr, -1);
+    int32_t status = api.oopen(&statement.Cursor, session.Logon.get(), nullptr, -1, -1, nullptr, -1);
     if (status != Success) return Fail(err, api, session.Logon, status);
     statement.IsOpen = true;
     constexpr uint32_t ownSyntax = 2;

@@ -135,18 +135,32 @@ void TOCIConnection::SetProp(int code, const TVariant& value) {
     TNlsParam nls;
     if (IsNlsProp(code, nls)) return SetNlsParam(nls, value.AsText());
     if (Limits.SetProp(code, value)) return;
-    // These choose the client: an open session belongs to the old one.
+    TVariant before;
     bool changed = false;
-    bool found = VisitOption(*this, code, [&]<class T>(T& option) {
-        T old = option;
-        if constexpr (std::is_same_v<T, std::string>) option = value.AsText();
-        else if constexpr (std::is_same_v<T, bool>) option = value.AsBool();
-        else option = T(value.AsInt32());
-        changed = option != old;
-    });
-    if (!found) return TQVConnection::SetProp(code, value);
+    auto store = [&](const TVariant& value) {
+        return VisitOption(*this, code, [&]<class T>(T& option) {
+            T old = option;
+            if constexpr (std::is_same_v<T, std::string>) option = value.AsText();
+            else if constexpr (std::is_same_v<T, bool>) option = value.AsBool();
+            else option = T(value.AsInt32());
+            changed = option != old;
+            if constexpr (std::is_same_v<T, std::string> || std::is_same_v<T, bool>) before = old;
+            else before = int32_t(old);
+        });
+    };
+    if (!store(value)) return TQVConnection::SetProp(code, value);
     if (!changed || !Connected) return;
+    try {
+        ApplyOption(code);
+    } catch (...) {
+        if (Connected) store(TVariant(before));  // the session goes on with what it had
+        throw;
+    }
+}
+
+void TOCIConnection::ApplyOption(int code) {
     switch (code) {
+        // These choose the client: an open session belongs to the old one.
         case PropHomeName:
         case PropDirect:
         case PropOldInterface:
@@ -208,7 +222,7 @@ void TOCIConnection::ApplyNlsParams() {
     std::exception_ptr error;
     for (size_t i = 0; i < nls_.size(); ++i) {
         try {
-            if (nls_[i].SetByUser) SetNlsParam(TNlsParam(i), std::exchange(nls_[i].Value, {}));
+            if (nls_[i].SetByUser) ApplyNlsParam(TNlsParam(i), nls_[i].Value);
         } catch (const EError&) {
             if (!error) error = std::current_exception();
         }
@@ -224,8 +238,11 @@ void TOCIConnection::CheckConnected() const {
 void TOCIConnection::SetNlsParam(TNlsParam param, const std::string& value) {
     TNlsEntry& entry = nls_[param];
     if (entry.Value == value) return;
+    if (Connected && !value.empty()) ApplyNlsParam(param, value);
     entry = {value, !value.empty()};
-    if (!Connected || value.empty()) return;
+}
+
+void TOCIConnection::ApplyNlsParam(TNlsParam param, const std::string& value) {
     ExecuteInternalSQL("ALTER SESSION SET " + std::string(NlsNames[param]) + "=" + TSQLInfo::QuoteLiteral(value));
 }
 

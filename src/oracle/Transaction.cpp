@@ -68,7 +68,7 @@ void TOCITransaction::End(bool commit) {
     const bool isOwn = NativeTransaction() || connection.OwnsSession();
     ResetActive();
     if (!isOwn) return;
-    if (!connection.GetConnected()) {
+    if (!connection.GetConnected() || !connection.SvcCtx()->Handle()) {
         if (commit) throw EError("Session is not connected");  // what was open is lost
         return;
     }

@@ -117,6 +117,21 @@ TEST_F(Handlers, AConnectThatAHookSavedHasSucceeded) {
     }
 }
 
+// What the session refuses is refused again, and forgotten by the next one.
+TEST_F(Handlers, RefusedSettingsAreForgotten) {
+    using enum TOCIConnection::TProp;
+    Library.Errors["ALTER SESSION SET CURRENT_SCHEMA = nobody"] = {1435, "ORA-01435: user does not exist"};
+    Library.Errors["ALTER SESSION SET NLS_DATE_FORMAT='X'"] = {1821, "ORA-01821: date format not recognized"};
+    Library.Queries["SELECT PARAMETER, VALUE FROM nls_session_parameters"] = {{{"PARAMETER", 1, 30}, {"VALUE", 1, 64}},
+                                                                              {}};
+    for (auto [code, wrong] : {std::pair(PropSchema, "nobody"), std::pair(PropDateFormat, "X")}) {
+        for (int i = 0; i < 2; ++i) EXPECT_THROW(Connection.SetProp(code, wrong), EOraError);
+        EXPECT_EQ(Connection.GetProp(code).AsText(), "");
+        Connection.Disconnect();
+        Connection.Connect();
+    }
+}
+
 TEST(SharedSession, MayBeBrokenWhileItComesAndGoes) {
     TStandIn server;
     SetDirectTable(&DirectTable());
