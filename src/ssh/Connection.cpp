@@ -180,8 +180,16 @@ void TSsh2Connection::SendLocked(TByteView head, TByteView data) {
     if ((limit > 0 && sentSinceExchange_ >= limit) || sender_.Count() >= MaxPackets) StartExchangeLocked();
 }
 
+std::unique_lock<std::timed_mutex> TSsh2Connection::LockSending(bool isFarewell) {
+    if (!isFarewell) return std::unique_lock(sendLock_);
+    std::unique_lock guard(sendLock_, std::chrono::milliseconds(MaxSilence));
+    if (guard) return guard;
+    End(std::make_exception_ptr(EHxError(heTimeoutSession)));
+    return std::unique_lock(sendLock_);
+}
+
 bool TSsh2Connection::SendToChannel(TSsh2Channel& channel, uint8_t message, TByteView fields, TByteView data) {
-    std::lock_guard guard(sendLock_);
+    std::unique_lock guard = LockSending(message == SSH_MSG_CHANNEL_CLOSE);
     if (channel.closeSent_ || closed_) return false;
     if (message == SSH_MSG_CHANNEL_CLOSE) channel.closeSent_ = true;
     channelHead_.clear();
@@ -527,6 +535,8 @@ void TSsh2Connection::CancelRemoteForwarding(const std::string& host, int port) 
         std::lock_guard guard(stateLock_);
         std::erase_if(forwardings_, [&](const TRemoteForwarding& forwarding) { return forwarding.RemotePort == port; });
     }
+    LockSending(true).unlock();
+    if (closed_) return;
     TBytes fields;
     TSshWriter writer(fields);
     writer.WriteString(host);

@@ -79,6 +79,8 @@ private:
     void StartKeyExchange();
     void StartExchangeLocked();
     void SendNewKeys();
+    // A farewell doesn't wait long for a writer whom a silent server holds up: it ends the connection.
+    std::unique_lock<std::timed_mutex> LockSending(bool isFarewell);
     // False, and nothing sent, behind the channel's close.
     bool SendToChannel(TSsh2Channel& channel, uint8_t message, TByteView fields = {}, TByteView data = {});
     void SendGlobalRequest(std::string_view name, TByteView fields, std::shared_ptr<TGlobalRequest> request);
@@ -108,7 +110,7 @@ private:
     std::string authMethods_;
 
     // Between sending KEXINIT and the new keys everything but the exchange has to wait.
-    std::mutex sendLock_;
+    std::timed_mutex sendLock_;
     TSsh2Packet sender_;
     TBytes clientInit_;
     bool exchanging_ = false;

@@ -163,6 +163,7 @@ namespace {
 struct TRelay : TPeer {
     TRelay(int port, int place) : TPeer([=, this](int fd) { Serve(fd, port, place); }) {}
     std::atomic<bool> Silent = false;  // keeps what comes from the server
+    std::atomic<bool> Deaf = false;    // takes nothing from either
     std::atomic<int> Pause = 0;        // milliseconds in which it gathers bytes, to send them at once
 
     void Serve(int client, int port, int place) {
@@ -199,6 +200,7 @@ struct TRelay : TPeer {
     void Copy(int from, int to) {
         char buffer[65536];
         while (recv(from, buffer, 1, MSG_PEEK) > 0) {
+            while (Deaf) std::this_thread::sleep_for(std::chrono::milliseconds(10));
             std::this_thread::sleep_for(std::chrono::milliseconds(Pause));
             const ssize_t count = recv(from, buffer, sizeof buffer, 0);
             if (count > 0 && !Silent) Send(to, {buffer, size_t(count)});
@@ -265,6 +267,33 @@ TEST(DirectChannel, MayHearFromTheServerFirst) {
     channel.Connect();
     for (int i = 0; i < 600 && client.GetConnected(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
     EXPECT_FALSE(channel.GetConnected());
+}
+
+// Closing a channel doesn't wait for a writer who waits for the server.
+TEST(DirectChannel, ClosesWhenTheServerTakesNothing) {
+    if (TSshd::IsMissing()) GTEST_SKIP() << "there is no sshd";
+    TEcho echo;
+    TSshd server;
+    TRelay relay(server.Port, -1);
+    THxSSHClientSettings settings = server.Settings();
+    settings.Port = relay.Port;
+    settings.SocketSendBufferSize = 10000;
+    THxSSHClient client(settings);
+    THxSSHChannel channel(client, {.DestHost = "127.0.0.1", .DestPort = echo.Port, .Direct = true});
+    channel.Connect();
+    relay.Deaf = true;
+    std::thread writer([&] {
+        try {
+            channel.Write(TBytes(1000000));
+        } catch (const EError&) {
+            // The connection has ended.
+        }
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    channel.Disconnect();
+    relay.Deaf = false;
+    writer.join();
+    EXPECT_FALSE(client.GetConnected());
 }
 
 // While the user thinks, the server hangs up or the time runs out.
