@@ -3,6 +3,7 @@
 usage: ./dev bench
 """
 
+import ctypes
 import datetime
 import pathlib
 import resource
@@ -59,6 +60,7 @@ def added_memory(work):
     def kilobytes(name):
         return int(pathlib.Path("/proc/self/status").read_text().split(name + ":")[1].split()[0])
 
+    ctypes.CDLL(None).malloc_trim(0)    # what is free already would not count
     pathlib.Path("/proc/self/clear_refs").write_text("5")   # forgets the last peak
     before = kilobytes("VmRSS")
     work()
@@ -135,11 +137,11 @@ def parameters_by_name(cursor):
 
 def long_columns(cursor):
     count = 20_000
-    for name, kind, value, mark in ("LONG", "long", "a short text", 1.5), ("small CLOB", "clob", "x" * 3000, 5):
+    for name, kind, length, mark in ("LONG", "long", 12, 3), ("small CLOB", "clob", 3000, 3):
         best = []
         for kind in "varchar2(4000)", kind:
             cursor.execute(f"create table bench_long (a number, b {kind})")
-            cursor.executemany("insert into bench_long values (:a, :b)", [(i, value) for i in range(count)])
+            cursor.executemany("insert into bench_long values (:a, :b)", [(i, f"{i:0{length}}") for i in range(count)])
             query = "select b from bench_long"
             cursor.execute(query).fetchall()    # the next time the LOBs come along
             best.append(best_of(lambda: cursor.execute(query).fetchall(), count))
