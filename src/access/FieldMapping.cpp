@@ -1,8 +1,12 @@
 // How a record set presents columns as other types than they are fetched as. The
 // choice is made once for each column, when the fields are described; a plain column
 // never meets a converter.
+#include <optional>
+
 #include "access/Connection.h"
 #include "access/RecordSet.h"
+#include "memdata/ValueHelpers.h"
+#include "typemap/DateTimes.h"
 
 namespace lumaris {
 
@@ -29,33 +33,84 @@ bool MeetsRule(const TQVFieldDesc& field, const TQVMapRule& rule) {
            SameOrAny(rule.FieldLength, field.Length);
 }
 
-// A value between the form of converters and that of the record. Only dates differ.
-class TConverterForm {
-public:
-    TConverterForm(const TData& data, const TFieldDesc& field) : data_(data), field_(field) {
-        switch (field.DataType) {
-            case fdtDate: format_ = dfDate; break;
-            case fdtTime: format_ = dfTime; break;
-            case fdtDateTime: format_ = dfMSecs; break;
-            default: isDate_ = false;
-        }
+// The forms of a value. Converters and callers (RecordFormat.h) see most types as records hold
+// them. These differ:
+//
+//                           record               converter         caller
+//   dates and times         as the data has them day, msecs, both  as converters
+//   fdtVarBytes             the length apart     length in front   as converters
+//   fdtInt8, fdtUInt8       16 bits              8 bits            16 bits
+//   fdtUInt32, fdtSingle    32 bits              32 bits           64 bits
+//   fdtVariant              an object            an object         a TVariant
+
+// How the data's dates come to converters, or nothing for other types.
+std::optional<TDateFormat> DateFormatOf(uint16_t type) {
+    switch (type) {
+        case fdtDate: return dfDate;
+        case fdtTime: return dfTime;
+        case fdtDateTime: return dfMSecs;
+        default: return {};
     }
+}
+
+// A record's slot as converters see it.
+class TConverterSlot {
+public:
+    TConverterSlot(const TData& data, const TFieldDesc& field)
+        : data_(data), field_(field), format_(DateFormatOf(field.DataType)) {}
+
     const void* Read(const uint8_t* slot) {
-        if (!isDate_) return slot;
-        data_.GetDateFromBuf(slot, buffer_, field_.HasParent(), format_);
+        if (format_) {
+            data_.GetDateFromBuf(slot, buffer_, field_.HasParent(), *format_);
+            return buffer_;
+        }
+        const bool isUnreadable = data_.IsComparing && field_.DataType == fdtSQLTimeStamp &&
+                                  LoadMoment(fdtSQLTimeStamp, slot).Status != csSuccess;
+        if (!isUnreadable) return slot;
+        Store<TSQLTimeStamp>(buffer_, {1899, 12, 30});
         return buffer_;
     }
-    void* Target(uint8_t* slot) { return isDate_ ? buffer_ : slot; }
+    void* Target(uint8_t* slot) { return format_ ? buffer_ : slot; }
     void Write(uint8_t* slot) const {
-        if (isDate_) data_.PutDateToBuf(slot, buffer_, field_.HasParent(), format_);
+        if (format_) data_.PutDateToBuf(slot, buffer_, field_.HasParent(), *format_);
     }
 
 private:
     const TData& data_;
     const TFieldDesc& field_;
-    TDateFormat format_ = dfMSecs;
-    bool isDate_ = true;
-    uint8_t buffer_[8] = {};
+    const std::optional<TDateFormat> format_;
+    uint8_t buffer_[sizeof(TSQLTimeStamp)] = {};
+};
+
+// A caller's value as converters see it.
+class TCallersValue {
+public:
+    TCallersValue(uint16_t type, const uint8_t* value) : data_(value) {
+        switch (type) {
+            case fdtUInt32: Keep(uint32_t(Load<uint64_t>(value))); break;
+            case fdtSingle: Keep(float(Load<double>(value))); break;
+            case fdtVariant: {
+                auto object = MakeRef<TVariantObject>();
+                object->Value = *reinterpret_cast<const TVariant*>(value);
+                Keep<TSharedObject*>(object.Get());
+                object_ = std::move(object);
+                break;
+            }
+            default: break;  // of 16 bits converters read the first 8
+        }
+    }
+    const uint8_t* Data() const { return data_; }
+
+private:
+    template <class T>
+    void Keep(T value) {
+        Store<T>(own_, value);
+        data_ = own_;
+    }
+
+    const uint8_t* data_;
+    uint8_t own_[8] = {};
+    TRef<TSharedObject> object_;
 };
 
 // Converted values are made for their reader, so texts and bytes need no heap.
@@ -66,6 +121,15 @@ uint16_t WithoutHeap(uint16_t dataType) {
         case fdtExtVarBytes: return fdtVarBytes;
         default: return dataType;
     }
+}
+
+template <class TChar>
+uint16_t ExpandLines(uint8_t* text, uint16_t length) {
+    std::basic_string<TChar> lines(length, TChar());
+    std::memcpy(lines.data(), text, length * sizeof(TChar));
+    lines = ExpandLFToCRLF(lines);
+    std::memcpy(text, lines.c_str(), (lines.size() + 1) * sizeof(TChar));
+    return uint16_t(lines.size());
 }
 
 const TQVFieldDesc* ConvertedField(const TFieldDesc& field, bool convert) {
@@ -143,12 +207,9 @@ int32_t TQVRecordSet::GetValueBufferSize(const TFieldDesc& field) const {
     return length + margin;
 }
 
-void TQVRecordSet::GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest,
-                                bool convert) {
-    const TQVFieldDesc* desc = ConvertedField(field, convert);
-    if (!desc) return TMemData::GetFieldData(field, slot, length, dest, convert);
-
-    const uint16_t type = desc->OnDemandConverter->DestDataType;
+// Gives the value in the converter's form; of a large value or a variant its address.
+void TQVRecordSet::ConvertField(const TQVFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest) {
+    const uint16_t type = field.OnDemandConverter->DestDataType;
     struct TObjectSlot {  // as in a record
         TSharedObject* Object = nullptr;
         ~TObjectSlot() { ReleaseSlotObject(&Object); }
@@ -157,28 +218,54 @@ void TQVRecordSet::GetFieldData(const TFieldDesc& field, const uint8_t* slot, ui
     if (type == fdtVariant) SetSlotObject(&object, MakeRef<TVariantObject>());
     else if (isObject) SetSlotObject(&object, MakeRef<TBlob>(type == fdtWideMemo));
 
-    TConverterForm source(*this, field);
+    TConverterSlot source(*this, field);
     TConvertInfo info;
     info.StringHeap = &StringHeap();
     info.Source = source.Read(slot);
     info.SourceLen = field.HasValueLen ? length : field.Length;
     info.SourceScale = field.Scale;
     info.Dest = isObject ? static_cast<void*>(&object) : dest;
-    info.DestLen = desc->MapLength;
-    info.DestScale = desc->MapScale;
-    info.IgnoreConvertErrors = desc->MapRule->IgnoreErrors;
-    info.Format = desc->MapRule->Format;
-    TConvertStatus status = desc->OnDemandConverter->GetConverter(info);
+    // A large value has room for everything, unless the rule says how much.
+    info.DestLen = isObject && field.MapRule->FieldLength < 0 ? 0 : field.MapLength;
+    info.DestScale = field.MapScale;
+    info.IgnoreConvertErrors = field.MapRule->IgnoreErrors;
+    info.Format = field.MapRule->Format;
+    TConvertStatus status = field.OnDemandConverter->GetConverter(info);
     if (status != csSuccess && !info.IgnoreConvertErrors) {
         TValueKind kind{field.DataType, field.SubDataType, field.HasParent(), field.Fixed};
         uint16_t sourceLength = std::exchange(length, 0);
-        RaiseMappingError(*desc, status, GetDataAsVariant(slot, sourceLength, kind).AsText());
+        RaiseMappingError(field, status, GetDataAsVariant(slot, sourceLength, kind).AsText());
     }
     length = TypeRules().HasValueLen(type) ? uint16_t(info.DestLen) : 0;
     if (!isObject) return;
     convertedObject_ = TRef<TSharedObject>(object.Object);
-    if (type == fdtVariant) *reinterpret_cast<TVariant*>(dest) = static_cast<TVariantObject&>(*object.Object).Value;
-    else Store<TSharedObject*>(dest, object.Object);
+    Store<TSharedObject*>(dest, object.Object);
+}
+
+void TQVRecordSet::GetFieldData(const TFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest,
+                                bool convert) {
+    const TQVFieldDesc* desc = ConvertedField(field, convert);
+    if (!desc) return TMemData::GetFieldData(field, slot, length, dest, convert);
+    if (const uint16_t type = desc->GetDataType(); type == fdtVariant) {
+        uint8_t object[sizeof(TSharedObject*)];
+        ConvertField(*desc, slot, length, object);
+        *reinterpret_cast<TVariant*>(dest) = static_cast<TVariantObject&>(*convertedObject_).Value;
+    } else {
+        ConvertField(*desc, slot, length, dest);
+        switch (type) {
+            case fdtString:
+                if (GetConvertEOL()) length = ExpandLines<char>(dest, length);
+                break;
+            case fdtWideString:
+                if (GetConvertEOL()) length = ExpandLines<char16_t>(dest, length);
+                break;
+            case fdtInt8: Store<int16_t>(dest, Load<int8_t>(dest)); break;
+            case fdtUInt8: Store<uint16_t>(dest, Load<uint8_t>(dest)); break;
+            case fdtUInt32: Store<uint64_t>(dest, Load<uint32_t>(dest)); break;
+            case fdtSingle: Store<double>(dest, Load<float>(dest)); break;
+            default: break;
+        }
+    }
 }
 
 void TQVRecordSet::PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t* lengthSlot, const uint8_t* source,
@@ -186,11 +273,14 @@ void TQVRecordSet::PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t*
     const TQVFieldDesc* desc = ConvertedField(field, convert);
     if (!desc) return TMemData::PutFieldData(field, slot, lengthSlot, source, length, convert, noRounding);
 
-    TConverterForm target(*this, field);
+    const uint16_t type = desc->GetDataType();
+    const TCallersValue value(type, source);
+    TConverterSlot target(*this, field);
+    if (field.IsBlob && !field.HasParent() && !SlotObject(slot)) CreateComplexField(slot - field.DataOffset, field);
     TConvertInfo info;
     info.StringHeap = &StringHeap();
-    info.Source = source;
-    info.SourceLen = TypeRules().HasValueLen(desc->OnDemandConverter->DestDataType) ? length : desc->MapLength;
+    info.Source = value.Data();
+    info.SourceLen = TypeRules().HasValueLen(type) ? length : desc->MapLength;
     info.SourceScale = desc->MapScale;
     info.Dest = target.Target(slot);
     info.DestLen = field.Length;
@@ -199,31 +289,44 @@ void TQVRecordSet::PutFieldData(const TFieldDesc& field, uint8_t* slot, uint8_t*
     info.Format = desc->MapRule->Format;
     TConvertStatus status = desc->OnDemandConverter->PutConverter(info);
     if (status != csSuccess && !info.IgnoreConvertErrors) {
-        TValueKind kind{desc->GetDataType(), 0, false, false};
-        RaiseMappingError(*desc, status, GetDataAsVariant(source, length, kind).AsText());
+        TValueRef given;
+        given.Data = value.Data();
+        given.Length = length;
+        given.Kind.DataType = type;
+        ToRecordForm(given);
+        RaiseMappingError(*desc, status, GetDataAsVariant(given.Data, given.Length, given.Kind).AsText());
     }
     target.Write(slot);
     if (field.HasValueLen) Store<uint16_t>(lengthSlot, uint16_t(info.DestLen));
 }
 
+// From the converter's form.
+void TQVRecordSet::ToRecordForm(TValueRef& value) const {
+    if (const auto format = DateFormatOf(value.Kind.DataType)) {
+        TBytes date(sizeof(double));
+        PutDateToBuf(date.data(), value.Data, false, *format);
+        value.Copy = std::move(date);
+        value.Data = value.Copy.data();
+    } else if (value.Kind.DataType == fdtVarBytes) {
+        value.Length = Load<uint16_t>(value.Data);
+        value.Data += 2;
+    }
+}
+
+// Gives it as records hold it, for filters, orders and variants.
 TValueRef TQVRecordSet::GetMappedDataBuf(const TFieldDesc& field, TValueRef value) {
     const TQVFieldDesc* desc = ConvertedField(field, true);
     if (!desc || value.IsNull) return value;
+    const uint16_t type = desc->GetDataType();
     TValueRef result;
     result.Length = value.Length;
-    if (desc->GetDataType() == fdtVariant) {
-        TVariant own;
-        GetFieldData(field, value.Data, result.Length, reinterpret_cast<uint8_t*>(&own), true);
-        result.Copy.resize(sizeof(TSharedObject*));
-        Store<TSharedObject*>(result.Copy.data(), convertedObject_.Get());
-    } else {
-        result.Copy.resize(GetValueBufferSize(field));
-        GetFieldData(field, value.Data, result.Length, result.Copy.data(), true);
-    }
-    if (TypeRules().IsPointerDataType(desc->GetDataType())) result.Object = convertedObject_;
+    result.Copy.resize(size_t(GetValueBufferSize(field)));
     result.Data = result.Copy.data();
+    ConvertField(*desc, value.Data, result.Length, result.Copy.data());
+    if (TypeRules().IsPointerDataType(type)) result.Object = convertedObject_;
     result.IsNull = false;
-    result.Kind.DataType = desc->GetDataType();
+    result.Kind.DataType = type;
+    ToRecordForm(result);
     return result;
 }
 

@@ -88,7 +88,7 @@ void TQVRecordSet::Reopen() {
     const TEpoch::TMark mark = rows_.Mark();
     if (OnReopen) OnReopen();
     if (mark.IsCurrent()) InternalOpen(true);
-    if (mark.IsCurrent() && IsFilterActive()) FilterUpdated();
+    if (mark.IsCurrent()) SettleRecords();
 }
 
 // Fetching
@@ -124,6 +124,7 @@ void TQVRecordSet::AfterFetch() {
 bool TQVRecordSet::FetchBlock(bool fetchBack) {
     if (parent_) return static_cast<TQVRecordSet*>(parent_)->FetchBlock(fetchBack);
     if (fetchBack && !CanFetchBack()) return false;
+    if (!active_ && !opening_) return false;  // closed by a handler
     bool fetched = false;
     const TEpoch::TMark mark = rows_.Mark();
     if (!FetchedAll()) {
@@ -235,6 +236,7 @@ void TQVRecordSet::GetPriorRecord(uint8_t* record) {
 }
 
 void TQVRecordSet::SortItems() {
+    if (KeepsOneBlock()) return;
     if (!IndexFields().empty()) FetchAll();
     TMemData::SortItems();
 }

@@ -17,7 +17,7 @@ namespace lumaris {
 // rows with FetchAll on. Walking forward fetches further blocks when it gets there.
 //
 // A driver supplies InternalInitFieldDescs, which adds a TQVFieldDesc for each column,
-// and FetchRowsInto. REQUIRES of every concrete class: its destructor calls Close.
+// and FetchRowsInto. REQUIRES of every concrete class: its destructor calls CloseAtEnd.
 class TQVRecordSet : public TMemData, public TFieldOrigins {
 public:
     explicit TQVRecordSet(std::unique_ptr<TQVCommand> command, const TTypeRules& rules = TTypeRules::Engine());
@@ -57,7 +57,8 @@ public:
 
     virtual void FetchAll();
 
-    // Asked before each block is fetched. Cancelling ends the data where it is.
+    // Asked before each block is fetched. Cancelling ends the data where it is. As all events of the
+    // data (TData), these may close it.
     std::function<void(bool& cancel)> OnBeforeFetch;
     std::function<void()> OnAfterFetch;                    // also when it failed
     std::function<void(bool succeeded)> OnAfterExecFetch;  // behind the execution and the first rows
@@ -155,13 +156,15 @@ private:
     void FreeFetched();
     const TQVMapRule* FindMapRule(std::string_view name, uint16_t dbType, int32_t dbLength, int32_t dbScale) const;
     void MapField(TQVFieldDesc& field) const;
+    void ConvertField(const TQVFieldDesc& field, const uint8_t* slot, uint16_t& length, uint8_t* dest);
+    void ToRecordForm(TValueRef& value) const;
     [[noreturn]] void RaiseMappingError(const TQVFieldDesc& field, TConvertStatus status,
                                         const std::string& value) const;
 
     void ClearChanges(uint8_t* record) const;
 
     std::unique_ptr<TQVCommand> command_;
-    TRef<TSharedObject> convertedObject_;  // what GetFieldData gave the address of
+    TRef<TSharedObject> convertedObject_;  // what ConvertField gave the address of
     TBlock* fetched_ = nullptr;            // on its way into the cache, while an error hook may close the rows
     int32_t fetchRows_ = 25;
     bool uniDirectional_ = false;

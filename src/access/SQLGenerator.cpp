@@ -200,6 +200,9 @@ bool TRKSQLGenerator::FieldModified(const TQVFieldDesc& field) {
     if (hasAttributes) return false;
     const bool isNull = RecordSet.GetNull(field, NewRecord);
     if (isNull || RecordSet.GetNull(field, OldRecord)) return isNull != RecordSet.GetNull(field, OldRecord);
+    // A date that can't be read is another one than that which it counts as in comparisons.
+    if (IsDateTimeType(field.DataType) && !field.HasParent())
+        return std::memcmp(field.Value(OldRecord), field.Value(NewRecord), size_t(field.Size)) != 0;
     if (!field.IsBlob) return CompareFields(RecordSet, OldRecord, NewRecord, field, coOrdinalCompare) != 0;
     TBlob& blob = RecordSet.GetBlob(field, NewRecord);
     return &blob != &RecordSet.GetBlob(field, OldRecord) || blob.HasRollback();

@@ -2,6 +2,16 @@
 // first changes. An updated one keeps in Rollback what it was before: that is the old
 // record for the next apply. Once applied, Rollback is what was applied, and the
 // entry's RestoreItem what was there before, until the commit.
+//
+// A record and its copies share a blob until it changes. A change stands in the blob itself,
+// with the old contents beside it (TBlob::EnableRollback):
+//
+//   record ----> blob: contents, old contents <---- Rollback, RestoreItem
+//
+// There it is taken back (CancelBlobs), or accepted by KeepBlobs, which alone gives old
+// contents away: each copy gets a blob of its own with them.
+//
+//   record ----> blob: contents      Rollback ----> blob: the old contents
 #include <algorithm>
 
 #include "memdata/MemData.h"
@@ -59,12 +69,10 @@ void TMemData::PrepareCachedUpdate(TItem* item) {
     if (isNew) return;
     item->Status = isUpdated;
     if (!Rollback(item)) BlockMan().Extra(item).Rollback = CopyItem(item);
-    SeparateBlobs(item);
 }
 
-// Blobs are edited in place: at the first change the copies that still share one get its
-// old contents.
-void TMemData::SeparateBlobs(TItem* item) {
+// What has been written into the record's blobs belongs to it from now on.
+void TMemData::KeepBlobs(TItem* item) {
     if (!HasBlobFields()) return;
     TItem* restoreItem = FindCacheItem(item)->second.RestoreItem;
     for (const auto& field : FieldDescs()) {
@@ -174,7 +182,7 @@ bool TMemData::HasPendingUpdateOrDelete() const {
 // Lends the handler both records, with references of their own: it may put new values into
 // the first.
 void TMemData::FillItemBuffers(TItem* item) {
-    FreeItemBuffers(false);
+    FreeItemBuffers();
     const auto fill = [&](uint8_t* buffer, const TItem* source) {
         if (!buffer) return;
         std::memcpy(buffer, source->Record(), size_t(RecordSize()));
@@ -185,9 +193,10 @@ void TMemData::FillItemBuffers(TItem* item) {
     itemBuffersFilled_ = true;
 }
 
-void TMemData::FreeItemBuffers(bool keepBlobs) {
+// What was written into a blob, and not kept, goes.
+void TMemData::FreeItemBuffers() {
     if (!std::exchange(itemBuffersFilled_, false)) return;
-    if (newItemBuf_ && !keepBlobs) CancelBlobs(newItemBuf_);
+    if (newItemBuf_) CancelBlobs(newItemBuf_);
     for (uint8_t* buffer : {newItemBuf_, oldItemBuf_}) {
         if (!buffer) continue;
         FreeComplexFields(buffer, true);
@@ -206,21 +215,21 @@ void TMemData::ApplyItem(uint32_t number, TUpdateRecAction& action) {
         if (OnApplyRecord)
             OnApplyRecord(status == isUpdated ? ukUpdate : status == isAppended ? ukInsert : ukDelete, action, isLast);
     } catch (...) {
-        FreeItemBuffers(false);
+        FreeItemBuffers();
         throw;
     }
     // The handler may have closed the data or taken back the change.
     const bool accepts = itemBuffersFilled_ && cacheItems_.contains(number) && status != isDeleted && action != urSkip;
     if (accepts && newItemBuf_) {
-        SeparateBlobs(item);
         const size_t size = size_t(RecordSize());
         if (std::memcmp(item->Record(), newItemBuf_, size) != 0) {
             std::swap_ranges(newItemBuf_, newItemBuf_ + size, item->Record());
             JudgeAnew(item);
             MoveSortedItem(item);
         }
+        KeepBlobs(item);
     }
-    FreeItemBuffers(accepts);
+    FreeItemBuffers();
 }
 
 void TMemData::SetUpdateResult(TCacheItem& entry, TUpdateRecAction result) {

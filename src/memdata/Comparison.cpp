@@ -257,6 +257,7 @@ std::string GetDataAsText(TRecordFormat& data, const uint8_t* value, int32_t len
 
 int CompareFieldValue(TRecordFormat& data, const uint8_t* key, uint16_t keyLength, uint16_t keyType,
                       const TFieldDesc& field, uint8_t* record, TCompareOptions options, bool mapped) {
+    TMeanwhile comparing(data.IsComparing, true);
     if (mapped || field.HasParent()) {
         const TValueRef value = data.GetMappedData(field, record);
         return data.InternalCompareFieldValue(key, keyLength, keyType, value.Data, value.Length, value.Kind, options);
@@ -276,6 +277,7 @@ int CompareNullableFieldValue(TRecordFormat& data, const uint8_t* key, uint16_t 
 int CompareFields(TRecordFormat& data, uint8_t* record1, uint8_t* record2, const TFieldDesc& field,
                   TCompareOptions options, bool mapped) {
     if (mapped || field.HasParent()) {
+        TMeanwhile comparing(data.IsComparing, true);
         const TValueRef value = data.GetMappedData(field, record1);
         return CompareNullableFieldValue(data, value.Data, value.Length, data.GetNull(field, record1),
                                          value.Kind.DataType, field, record2, options, mapped);

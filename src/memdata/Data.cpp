@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "memdata/Expression.h"
+#include "memdata/ValueHelpers.h"
 
 namespace lumaris {
 
@@ -33,14 +34,13 @@ void TData::Open() {
     try {
         InternalOpen(false);
         if (!opening_) return;  // a handler has closed it, and may have opened it again
-        if (filter_) {
-            try {
-                filter_->Parse();
-            } catch (...) {
-                InternalClose();
-                throw;
-            }
+        try {
+            SettleRecords();
+        } catch (...) {
+            if (opening_) InternalClose();
+            throw;
         }
+        if (!opening_) return;
     } catch (...) {
         if (opening_) {
             opening_ = false;
@@ -53,16 +53,20 @@ void TData::Open() {
     active_ = true;
 }
 
+void TData::SettleRecords() {
+    if (filter_) filter_->Parse();
+}
+
 void TData::Close() {
     TAllSteps steps;
-    if (active_ || opening_) {
-        steps.Run([&] { CloseViews(); });
-        steps.Run([&] { parent_ ? DetachFromData() : InternalClose(); });
-    }
+    if (active_ || opening_) steps.Run([&] { CloseViews(); });
+    // Before the rest, which may call a handler that closes the data too.
+    const bool wasOpen = active_ || opening_;
     active_ = opening_ = false;
+    if (wasOpen) steps.Run([&] { parent_ ? DetachFromData() : InternalClose(); });
     FreeData();
-    if (AutoInitFields && !prepared_) ClearFields();
     if (filter_) filter_->Clear();
+    if (AutoInitFields && !prepared_) ClearFields();
     steps.RaiseFirst();
 }
 
@@ -82,6 +86,7 @@ void TData::CloseViews() {
 }
 
 void TData::CloseAtEnd() noexcept {
+    OnFieldsChanged = nullptr;
     try {
         Close();
     } catch (...) {  // nobody is left to hear of it
@@ -132,6 +137,7 @@ void TData::InitFields() {
 
 void TData::ClearFields() {
     if (filter_) filter_->Clear();  // it points at fields
+    if (fieldDescs_->empty()) return;
     fieldDescs_->Clear();
     if (OnFieldsChanged) OnFieldsChanged();
 }
@@ -163,15 +169,13 @@ void TData::CopyRecordValues(const uint8_t* source) {
 }
 
 void TData::PostRecord(uint8_t* record) {
-    struct TMode {  // filters judge by the old contents of blobs meanwhile
-        explicit TMode(bool& flag) : flag_(flag) { flag_ = true; }
-        ~TMode() { flag_ = false; }
-        bool& flag_;
-    } mode(oldValuesMode_);
+    TMeanwhile judging(oldValuesMode_, true);  // by the old contents of blobs
 
     TRecordBuffer old(*this);
     GetRecord(old);
+    const TEpoch::TMark mark = rows_.Mark();
     UpdateRecord(record);
+    if (!mark.IsCurrent()) return;
     CommitBlobs(record);
     FreeComplexFields(old, false);
 }

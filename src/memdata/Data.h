@@ -34,7 +34,9 @@ struct TRecBookmark {
 };
 
 // Handlers may close this data and open it again, in the middle of an Open too: what was going
-// on then ends, and leaves the new rows alone. REQUIRES: no handler destroys its own data.
+// on then ends, and leaves the new rows alone. The values of a record that was being written go
+// with the old ones. REQUIRES: no handler destroys its own data, and what is asked for an answer
+// (filters, OnGetCachedBuffer) only looks.
 //
 // REQUIRES of every concrete class: its destructor calls CloseAtEnd, while the hooks
 // that it overrides are still there.
@@ -146,6 +148,8 @@ protected:
     virtual void InitData();
     virtual void FreeData() { InitData(); }
     virtual void CreateInternalObjects();  // after a view is detached
+    // At the end of Open and Reopen: filter and order become what was asked for before.
+    virtual void SettleRecords();
     // The record is about to be freed, or with nullptr all of them: whoever is there, here
     // or in a view, moves on.
     virtual void LeaveItem(TItem* item) {
@@ -163,7 +167,7 @@ protected:
         if (OnDeleteRecord) OnDeleteRecord(record);
     }
 
-    void CloseAtEnd() noexcept;  // Close, with no exception
+    void CloseAtEnd() noexcept;  // Close, with no exception and no event
 
     TEpoch rows_;  // renewed when all records go: whoever calls a handler asks it before going on
     std::shared_ptr<TFilter> filter_;

@@ -236,6 +236,7 @@ private:
 }  // namespace
 
 TVariant TData::EvaluateExpression(const TExpressionNode& node, bool* calcFieldUsed) {
+    TMeanwhile comparing(IsComparing, true);
     TEvaluator evaluator(*this, exprRecBuf_, oldValuesMode_);
     TVariant result = evaluator.Evaluate(node);
     if (calcFieldUsed) *calcFieldUsed = evaluator.CalcFieldUsed;

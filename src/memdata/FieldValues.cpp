@@ -40,9 +40,11 @@ bool TRecordFormat::GetField(const TFieldDesc& field, uint8_t* record, void* des
     length = 0;
     const bool isNull = GetNull(field, record);
     if (!dest) return !isNull;
-    const bool hasObject = field.IsByRef && !IsHeapDataType(field.DataType) && field.DataType != fdtVariant;
-    const bool isConverted = convert && field.GetDataType() != field.DataType;
-    if (isNull && (!hasObject || isConverted)) return false;
+    if (isNull) {  // large values and objects are handed out all the same
+        const uint16_t shown = convert ? field.GetDataType() : field.DataType;
+        const bool hasObject = rules_.IsPointerDataType(shown) && !IsHeapDataType(shown) && shown != fdtVariant;
+        if (!field.IsByRef || !hasObject) return false;
+    }
 
     auto* out = static_cast<uint8_t*>(dest);
     if (field.HasParent()) {
@@ -219,7 +221,14 @@ TValueRef TRecordFormat::GetChildField(const TFieldDesc& field, uint8_t* record)
     std::string path;
     TDBObject* object = FindObjectPath(field, record, path);
     TValueRef value;
-    if (object) value = object->GetAttributeValue(path);
+    try {
+        if (object) value = object->GetAttributeValue(path);
+    } catch (const EError&) {
+        if (!IsComparing || field.DataType != fdtDateTime) throw;
+        value.Copy.assign(sizeof(double), 0);
+        value.Data = value.Copy.data();
+        value.IsNull = false;
+    }
     value.Kind = {field.DataType, field.SubDataType, true, field.Fixed};
     return value;
 }

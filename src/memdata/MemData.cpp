@@ -6,6 +6,7 @@
 #include <atomic>
 
 #include "memdata/Expression.h"
+#include "memdata/ValueHelpers.h"
 
 namespace lumaris {
 namespace {
@@ -14,19 +15,6 @@ int32_t NextIteration() {
     static std::atomic<int32_t> iteration{0};
     return ++iteration;
 }
-
-// Gives a variable a value until the end of the block.
-template <class T>
-class TMeanwhile {
-public:
-    TMeanwhile(T& variable, T value) : variable_(variable), old_(std::exchange(variable, value)) {}
-    ~TMeanwhile() { variable_ = old_; }
-    TMeanwhile(const TMeanwhile&) = delete;
-
-private:
-    T& variable_;
-    T old_;
-};
 
 void CheckCurrent(const TItem* item) {
     if (!item) throw EAssertionFailed("No current record (MemData)");
@@ -76,7 +64,8 @@ void TMemData::FreeRecord(TItem* item) {
 }
 
 void TMemData::FreeData() {
-    FreeItemBuffers(false);
+    FreeItemBuffers();
+    FreeLentRecord();
     if (!StringHeap().HasLargeBuffers()) StringHeap().Clear();
     if (NeedsVisit()) {
         for (TItem* item = GetFirstItem(); item; item = Next(item)) FreeRecord(item);
@@ -91,7 +80,9 @@ void TMemData::FreeData() {
 }
 
 void TMemData::InitFields() {
+    const TEpoch::TMark mark = rows_.Mark();
     TData::InitFields();
+    if (!mark.IsCurrent()) return;
     BlockMan().SetRecordSize(RecordSize());
     UpdateIndexFields();
 }
@@ -102,9 +93,9 @@ void TMemData::ClearFields() {
     TData::ClearFields();
 }
 
-void TMemData::Reopen() {
-    TData::Reopen();
-    if (!GetFilterText().empty()) FilterUpdated();
+void TMemData::SettleRecords() {
+    TData::SettleRecords();
+    if (IsFiltered()) JudgeAllAnew();
     if (!IndexFields().empty()) SortItems();
 }
 
@@ -146,8 +137,9 @@ bool TMemData::SourceDoes(const std::function<void(TMemData&)>& edit) {
         bool Bof = Source.bof_, Eof = Source.eof_;
         TVisit(TMemData& view, TMemData& source) : View(view), Source(source) { Move(Source, View); }
         ~TVisit() {
+            if (View.parent_ != &Source) return;  // closed meanwhile
             Move(View, Source);
-            if (Place.Item && !Source.HasItem(Place)) return;
+            if (Place.RefreshIteration != Source.refreshIteration_ || (Place.Item && !Source.HasItem(Place))) return;
             Source.currentItem_ = Place.Item;
             Source.bof_ = Bof;
             Source.eof_ = Eof;
@@ -165,6 +157,7 @@ bool TMemData::SourceDoes(const std::function<void(TMemData&)>& edit) {
 // The list
 
 void TMemData::DeleteItem(TItem* item) {
+    if (item == lent_.Edited) FreeLentRecord();
     LeaveItem(item);
     list_->Remove(item);
     if (!GetFirstItem()) bof_ = eof_ = true;
@@ -309,6 +302,36 @@ int TMemData::CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) {
 
 // Editing
 
+// Has a change written to the data source. False when that has closed or reopened the data. Else
+// the current record is the same as before, if it is still there.
+bool TMemData::WriteOut(void (TMemData::*write)(uint8_t*), uint8_t* record, TLent lent) {
+    const TRecBookmark place = GetPlace();
+    const TEpoch::TMark mark = rows_.Mark();
+    {
+        TMeanwhile lending(lent_, lent);
+        (this->*write)(record);
+    }
+    if (!mark.IsCurrent()) return false;
+    if (HasItem(place)) currentItem_ = place.Item;
+    return true;
+}
+
+// The data, or the edited record, goes before the values of the caller's buffer have come to a
+// record. A value that the edited record holds too has one reference for both; a post gives the
+// buffer references of its own, except for blobs.
+void TMemData::FreeLentRecord() {
+    const TLent lent = std::exchange(lent_, {});
+    if (!lent.Record || !HasComplexFields()) return;
+    for (const auto& field : FieldDescs()) {
+        if (!field->IsByRef || !field->InRecord()) continue;
+        uint8_t* slot = field->Value(lent.Record);
+        const bool isShared = lent.Edited && SlotObject(slot) == SlotObject(field->Value(lent.Edited->Record())) &&
+                              (field->IsBlob || !oldValuesMode_);
+        if (isShared) Store<void*>(slot, nullptr);
+        else FreeComplexField(lent.Record, *field);
+    }
+}
+
 void TMemData::PutRecord(const uint8_t* record) {
     CheckCurrent(currentItem_);
     if (SourceDoes([&](TMemData& source) { source.PutRecord(record); })) return;
@@ -323,7 +346,7 @@ void TMemData::AppendRecord(uint8_t* record) {
 
 void TMemData::InsertRecord(uint8_t* record) {
     if (SourceDoes([&](TMemData& source) { source.InsertRecord(record); })) return;
-    if (!CachedUpdates()) DoInsertRecord(record);
+    if (!CachedUpdates() && !WriteOut(&TMemData::DoInsertRecord, record, {record})) return;
 
     TItem* item = BlockMan().AllocItem();
     list_->Insert(item, currentItem_ ? currentItem_ : GetEof() ? nullptr : GetFirstItem());
@@ -346,8 +369,13 @@ void TMemData::InsertRecord(uint8_t* record) {
 void TMemData::UpdateRecord(uint8_t* record) {
     CheckCurrent(currentItem_);
     if (SourceDoes([&](TMemData& source) { source.UpdateRecord(record); })) return;
-    if (CachedUpdates()) PrepareCachedUpdate(currentItem_);
-    else DoUpdateRecord(record);
+    if (CachedUpdates()) {
+        PrepareCachedUpdate(currentItem_);
+    } else {
+        const TRecBookmark place = GetPlace();
+        if (!WriteOut(&TMemData::DoUpdateRecord, record, {record, currentItem_})) return;
+        if (!HasItem(place)) throw EError("The record has been deleted while it was updated");
+    }
 
     oldValuesMode_ = false;
     const bool moves = !IndexFields().empty() && CompareRecords(record, currentItem_->Record()) != 0;
@@ -359,6 +387,7 @@ void TMemData::UpdateRecord(uint8_t* record) {
         PutRecord(old.data());
         throw;
     }
+    if (CachedUpdates()) KeepBlobs(currentItem_);
     if (moves) MoveSortedItem(currentItem_);
 }
 
@@ -379,7 +408,8 @@ void TMemData::DeleteRecord() {
     if (SourceDoes([](TMemData& source) { source.DeleteRecord(); })) return;
     if (!CachedUpdates()) {
         PrepareRecordCopy(currentItem_->Record());
-        DoDeleteRecord(currentItem_->Record());
+        const TRecBookmark place = GetPlace();
+        if (!WriteOut(&TMemData::DoDeleteRecord, currentItem_->Record(), {}) || !HasItem(place)) return;
     }
     const bool wasLast = !Next(currentItem_);
     const bool stays = CachedUpdates() && CachedDelete();
@@ -443,9 +473,13 @@ void TMemData::JudgeAnew(TItem* item) {
     if (IsFiltered()) list_->JudgeAnew(item);
 }
 
-void TMemData::FilterUpdated() {
+void TMemData::JudgeAllAnew() {
     for (TItem* item = GetFirstItem(); item; item = Next(item)) item->FilterResult = fsNotChecked;
     list_->JudgeAllAnew();
+}
+
+void TMemData::FilterUpdated() {
+    JudgeAllAnew();
     eof_ = GetRecordCount() == 0;
 }
 

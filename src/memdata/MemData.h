@@ -71,7 +71,6 @@ public:
     int CompareBookmarks(const TRecBookmark* a, const TRecBookmark* b) override;
     void SetExprRecBuf(uint8_t* record) override;
 
-    void Reopen() override;
     void InitFields() override;
     void ClearFields() override;
     void AttachToData(TData* source) override;
@@ -142,21 +141,30 @@ protected:
     void InitData() override;
     void FreeData() override;
     void CreateInternalObjects() override;
+    void SettleRecords() override;
     void LeaveItem(TItem* item) override;
 
     std::shared_ptr<TRecordList> list_;  // a view has that of its source
     TItem* currentItem_ = nullptr;
 
 private:
+    struct TLent {  // while a change is being written to the data source:
+        uint8_t* Record = nullptr;      // the caller's buffer,
+        const TItem* Edited = nullptr;  //   and the record that it will replace
+    };
+
     TItem* Prev(const TItem* item) const { return list_->Prev(item); }
     TItem* Rollback(const TItem* item) const { return BlockMan().Rollback(item); }
     std::shared_ptr<TRecordList> MakeList();
     bool NeedsVisit() const;
     void FreeRecord(TItem* item);
+    bool WriteOut(void (TMemData::*write)(uint8_t*), uint8_t* record, TLent lent);
+    void FreeLentRecord();
     TMemData* Source() const { return static_cast<TMemData*>(parent_); }
     bool SourceDoes(const std::function<void(TMemData&)>& edit);
     bool FetchNext(TItem*& item, bool fetchBack = false);
     void JudgeAnew(TItem* item);
+    void JudgeAllAnew();
     bool IsFiltered() const { return IsFilterActive() || FinalFilterFunc; }
     bool JudgeRecord(TItem* item);
     TRecBookmark GetPlace() const;  // without a number
@@ -171,7 +179,7 @@ private:
     void AddCacheItem(TItem* item);
     TCacheItems::iterator FindCacheItem(const TItem* item);
     void RemoveCacheItem(TCacheItems::iterator entry);  // the end: nothing
-    void SeparateBlobs(TItem* item);
+    void KeepBlobs(TItem* item);
     TItem* CopyItem(TItem* source);
     void FreeCopy(TItem*& item);
     void FreeRollback(TItem* item);
@@ -181,7 +189,7 @@ private:
     void RevertItem(TItem* item);
     void ApplyItem(uint32_t number, TUpdateRecAction& action);
     void FillItemBuffers(TItem* item);
-    void FreeItemBuffers(bool keepBlobs);
+    void FreeItemBuffers();
     void SetUpdateResult(TCacheItem& entry, TUpdateRecAction result);
 
     int32_t refreshIteration_ = 0;
@@ -194,6 +202,7 @@ private:
     TItem* fetchedFirst_ = nullptr;  // what LinkBlock added last
     TItem* fetchedLast_ = nullptr;
     TItem* postedItem_ = nullptr;  // FilterFunc doesn't judge it meanwhile
+    TLent lent_;
     TBytes calcRecBuf_, calcRecBuf2_;
     uint8_t* newItemBuf_ = nullptr;
     uint8_t* oldItemBuf_ = nullptr;

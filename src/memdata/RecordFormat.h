@@ -161,6 +161,10 @@ public:
     virtual int InternalCompareFieldValue(const uint8_t* key, int32_t keyLength, uint16_t keyType, const uint8_t* value,
                                           int32_t valueLength, const TValueKind& kind, TCompareOptions options);
 
+    // Set while a filter or an order looks at values. A date that can't be read (one before the common
+    // era, a damaged one) counts as 1899-12-30 then; who reads it himself gets the error.
+    bool IsComparing = false;
+
     bool SetEmptyStrToNull = false;  // either one: empty text is stored as null
     bool EmptyStrIsNull = false;
 

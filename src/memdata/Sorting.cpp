@@ -19,7 +19,7 @@ bool IsQuoted(std::string_view name) {
 void TMemData::SetIndexFieldNames(std::string_view names) {
     if (names == indexFieldNames_ && !indexFieldsFailed_) return;
     indexFieldNames_ = names;
-    if (Active() || Prepared()) UpdateIndexFields();
+    if (!FieldDescs().empty()) UpdateIndexFields();
     if (Active()) SortItems();
 }
 

@@ -5,11 +5,26 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/Bytes.h"
 #include "base/Variant.h"
 
 namespace lumaris {
+
+// Gives a variable a value until the end of the block.
+template <class T>
+class TMeanwhile {
+public:
+    TMeanwhile(T& variable, T value) : variable_(variable), old_(std::exchange(variable, value)) {}
+    ~TMeanwhile() { variable_ = old_; }
+    TMeanwhile(const TMeanwhile&) = delete;
+    TMeanwhile& operator=(const TMeanwhile&) = delete;
+
+private:
+    T& variable_;
+    T old_;
+};
 
 // A point in time as two numbers: milliseconds since midnight, and the day, where
 // 0001-01-01 is 1 and 1899-12-30 is 693594.

@@ -62,7 +62,7 @@ TOCIRecordSet::TOCIRecordSet() : TQVRecordSet(std::make_unique<TOCICommand>(), T
 }
 
 TOCIRecordSet::~TOCIRecordSet() {
-    Close();
+    CloseAtEnd();
     FreeFetchBuffer();
 }
 
@@ -274,9 +274,20 @@ void TOCIRecordSet::CopyComplexField(const uint8_t* source, uint8_t* dest, const
     if (from && to) to->CopyFrom(*from);
 }
 
+// A DATE or TIMESTAMP, or what it counts as for a filter or an order.
+TByteView TOCIRecordSet::Readable(TByteView date) const {
+    static constexpr uint8_t fallback[] = {118, 199, 12, 30, 1, 1, 1};
+    if (!IsComparing) return date;
+    try {
+        OraDateToSQLTimeStamp(date);
+        return date;
+    } catch (const EError&) { return fallback; }
+}
+
 void TOCIRecordSet::GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const {
     constexpr double msecsPerDay = 86400000;
     if (hasParent) return TQVRecordSet::GetDateFromBuf(slot, dest, hasParent, format);
+    slot = Readable({slot, 7}).data();
     double msecs = OraDateToMSecs(slot);
     int64_t days = int64_t(msecs / msecsPerDay);
     switch (format) {
@@ -303,8 +314,8 @@ TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, c
                                          bool useRollback) {
     switch (kind.DataType) {
         case fdtTimeStamp:
-        case fdtTimeStampLTZ: return OraDateToSQLTimeStamp({data, length});
-        case fdtTimeStampTZ: return OraDateToSQLTimeStampOffset({data, length});
+        case fdtTimeStampLTZ: return OraDateToSQLTimeStamp(Readable({data, length}));
+        case fdtTimeStampTZ: return OraDateToSQLTimeStampOffset(Readable({data, length}));
         case fdtNumber: return TOCINumber::ToReal(OCINumberBytes(data));
         case fdtIntervalYM: return IntervalToText({data, 5});
         case fdtIntervalDS: return IntervalToText({data, 11});
@@ -365,14 +376,14 @@ int TOCIRecordSet::InternalCompareFieldValue(const uint8_t* key, int32_t keyLeng
         case fdtTimeStamp:
         case fdtTimeStampTZ:
         case fdtTimeStampLTZ: {
-            const TByteView stamp(value, size_t(valueLength));
+            const TByteView stamp = Readable({value, size_t(valueLength)});
             // Texts and dates name no zone: they are compared with the time that the field shows.
             if (keyType == fdtString)
                 return CompareSQLTimeStamps(StrToSQLTimeStamp(text), OraDateToSQLTimeStamp(stamp));
             if (keyType == fdtDateTime)
-                return CompareSQLTimeStamps(OraDateToSQLTimeStamp({key, 7}), OraDateToSQLTimeStamp(stamp));
+                return CompareSQLTimeStamps(OraDateToSQLTimeStamp(Readable({key, 7})), OraDateToSQLTimeStamp(stamp));
             if (keyType < fdtTimeStamp || keyType > fdtTimeStampLTZ) break;
-            return CompareSQLTimeStampOffsets(OraDateToSQLTimeStampOffset({key, size_t(keyLength)}),
+            return CompareSQLTimeStampOffsets(OraDateToSQLTimeStampOffset(Readable({key, size_t(keyLength)})),
                                               OraDateToSQLTimeStampOffset(stamp));
         }
         case fdtIntervalYM:

@@ -195,6 +195,7 @@ private:
     bool ComesTo(int32_t row);
     uint32_t FetchScrolled();
 
+    TByteView Readable(TByteView date) const;
     TRef<TOraLob> NewLob(const TFieldDesc& field, const TSvcCtxRef& svcCtx) const;
 
     void EndText(const TColumn& column, const TRows& rows);

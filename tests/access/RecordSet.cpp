@@ -141,6 +141,100 @@ TEST_F(RecordSet, AFailedFetchKeepsTheRowsThatAreThere) {
     EXPECT_THROW(Rows.FetchAll(), EError);
 }
 
+TEST_F(RecordSet, FilterAndOrderMayBeSetBeforeItOpens) {
+    Fill(60);
+    Rows.SetSQL("SELECT id, name FROM t");
+    for (const bool all : {false, true}) {
+        Rows.SetProp(TQVRecordSet::PropFetchAll, all);
+        Rows.SetFilterText("id > 20");
+        Rows.SetProp(TQVRecordSet::PropIndexFieldNames, "id DESC");
+        for (const bool reopened : {false, true}) {
+            if (reopened) Rows.Reopen();
+            else Rows.Open();
+            for (int number : {1, 7, 40}) {
+                Rows.SetRecNo(number);
+                EXPECT_EQ(Value("id"), std::to_string(61 - number));
+                EXPECT_EQ(Rows.GetRecNo(), number);
+            }
+            EXPECT_EQ(Rows.GetRecordCount(), 40);
+        }
+        Rows.SetProp(TQVRecordSet::PropIndexFieldNames, "");
+        Rows.Reopen();  // one block of 25
+        Rows.SetRecNo(1);
+        EXPECT_EQ(Value("id"), "21");
+        EXPECT_EQ(Rows.GetRecordCount(), all ? 40 : 5);
+        Rows.Close();
+    }
+    Rows.Prepare();
+    Rows.SetProp(TQVRecordSet::PropIndexFieldNames, "name");
+    Rows.Open();
+    Rows.SetRecNo(40);
+    EXPECT_EQ(Value("name"), "row 59");
+}
+
+// An event may close the data or open it again: Open then leaves it like that, and a reader goes
+// on in what is there.
+TEST_F(RecordSet, EventsMayCloseOrReopenIt) {
+    Fill(60);
+    enum { BeforeFetch, AfterFetch, AfterExecFetch, Reopened, FieldsChanged, FailedFetch, Events };
+    for (const bool reopens : {false, true}) {
+        for (int event = 0; event < Events; ++event) {
+            for (const bool whileOpening : {true, false}) {
+                SCOPED_TRACE(Format("%d %d %d", int(reopens), event, int(whileOpening)));
+                TSqliteRecordSet rows;
+                rows.SetConnection(&Connection);
+                rows.SetSQL("SELECT * FROM t ORDER BY id");
+                if (!whileOpening) rows.Open();
+                bool happened = false;
+                const auto act = [&] {
+                    if (std::exchange(happened, true)) return;
+                    rows.Close();
+                    if (!reopens) return;
+                    rows.SetSQL("SELECT id FROM t WHERE id > 57 ORDER BY id");
+                    rows.Open();
+                };
+                switch (event) {
+                    case BeforeFetch: rows.OnBeforeFetch = [&](bool& cancel) {
+                            cancel = !happened;
+                            act();
+                        };
+                        break;
+                    case AfterFetch: rows.OnAfterFetch = act; break;
+                    case AfterExecFetch: rows.OnAfterExecFetch = [&](bool) { act(); }; break;
+                    case Reopened: rows.OnReopen = act; break;
+                    case FieldsChanged: rows.OnFieldsChanged = act; break;
+                    default:
+                        rows.OnFetch = [&] {
+                            if (happened) return;
+                            act();
+                            throw EError("line cut");
+                        };
+                }
+                int count = 0;
+                const auto walk = [&] {
+                    for (rows.GetNextRecord(); !rows.GetEof(); rows.GetNextRecord()) ++count;
+                };
+                try {
+                    if (whileOpening) rows.Open();
+                    else if (event == AfterExecFetch || event == Reopened || event == FieldsChanged) rows.Reopen();
+                    else walk();
+                } catch (const EError&) { EXPECT_EQ(event, FailedFetch); }
+                if (!happened) continue;  // not everything happens in both
+                rows.OnBeforeFetch = nullptr;
+                EXPECT_EQ(rows.Active(), reopens);
+                count = 0;
+                walk();
+                EXPECT_EQ(rows.GetRecordCount(), reopens ? 3 : 0);
+                EXPECT_EQ(count, reopens ? 3 : 0);
+                rows.Close();
+                rows.SetSQL("SELECT * FROM t");
+                rows.Open();
+                EXPECT_EQ(rows.GetRecordCount(), 25);
+            }
+        }
+    }
+}
+
 TEST_F(RecordSet, AFailedOpenLeavesNothingBehind) {
     Rows.SetSQL("SELECT * FROM missing");
     EXPECT_THROW(Rows.Open(), EQVError);
@@ -236,6 +330,148 @@ TEST_F(Mapping, AColumnCanBeShownAsALargeValue) {
     EXPECT_EQ(blob->Utf8(), "row 2");
     ASSERT_TRUE(Rows.GetField(Field("price"), Rows.CurrentRecord(), &price, length));
     EXPECT_EQ(price, TVariant(0.5));
+}
+
+namespace {
+
+// A value as callers see it: what RecordFormat.h says of each type, as text.
+std::string CallersText(uint16_t type, const uint8_t* value, uint16_t length) {
+    const auto number = [](auto each) { return std::to_string(each); };
+    const auto* text = reinterpret_cast<const char*>(value);
+    switch (type) {
+        case fdtString:
+        case fdtGuid: return text[length] ? "no end" : std::string(text, length);
+        case fdtWideString: return Utf16ToUtf8({reinterpret_cast<const char16_t*>(value), length});
+        case fdtInt8:
+        case fdtInt16: return number(Load<int16_t>(value));
+        case fdtUInt8:
+        case fdtUInt16: return number(Load<uint16_t>(value));
+        case fdtInt32:
+        case fdtDate:
+        case fdtTime: return number(Load<int32_t>(value));
+        case fdtInt64:
+        case fdtBCD: return number(Load<int64_t>(value));
+        case fdtUInt32:
+        case fdtUInt64: return number(Load<uint64_t>(value));
+        case fdtSingle:
+        case fdtFloat:
+        case fdtCurrency:
+        case fdtDateTime: return DoubleToText(Load<double>(value));
+        case fdtExtended: {
+            long double real = 0;
+            std::memcpy(&real, value, 10);
+            return DoubleToText(double(real));
+        }
+        case fdtFMTBCD: return BcdToText(Load<TBcd>(value));
+        case fdtSQLTimeStamp: return TVariant(Load<TSQLTimeStamp>(value)).AsText();
+        case fdtBoolean: return Load<uint16_t>(value) ? "1" : "0";
+        case fdtBytes: return std::string(text, length);
+        case fdtVarBytes: return std::string(text + 2, Load<uint16_t>(value));
+        case fdtBlob:
+        case fdtMemo:
+        case fdtWideMemo: return static_cast<TBlob*>(SlotObject(value))->GetAsString();
+        case fdtVariant: return reinterpret_cast<const TVariant*>(value)->AsText();
+        default: return "?";
+    }
+}
+
+}  // namespace
+
+// Every type that a rule may ask for: as callers read it, the same written back, as a variant, and
+// in a filter.
+TEST_F(Mapping, EachTypeIsReadWrittenAndFiltered) {
+    constexpr int32_t day = 738949;  // 2024-03-04
+    const std::string guid = "{00010203-0405-0607-0809-0A0B0C0D0E0F}";
+    const struct {
+        std::string Stored;
+        uint16_t Type;
+        std::string Shown;
+        std::string Filter = "";
+    } cases[] = {
+        {"'abc'", fdtString, "abc", "= 'abc'"},
+        {"'Öl'", fdtWideString, "Öl", "= 'Öl'"},
+        {"'-12'", fdtInt8, "-12", "= -12"},
+        {"'200'", fdtUInt8, "200", "= 200"},
+        {"'-1234'", fdtInt16, "-1234", "= -1234"},
+        {"'60000'", fdtUInt16, "60000", "= 60000"},
+        {"'-123456'", fdtInt32, "-123456", "= -123456"},
+        {"'4000000000'", fdtUInt32, "4000000000", "= 4000000000"},
+        {"'-9007199254740993'", fdtInt64, "-9007199254740993", "= -9007199254740993"},
+        {"'18446744073709551615'", fdtUInt64, "18446744073709551615", "> 5"},
+        {"'2.5'", fdtSingle, "2.5", "= 2.5"},
+        {"'2.1'", fdtFloat, "2.1", "= 2.1"},
+        {"'2.5'", fdtExtended, "2.5", "= 2.5"},
+        {"'2.5'", fdtCurrency, "2.5", "= 2.5"},
+        {"'2.5'", fdtBCD, "25000", "= 2.5"},
+        {"'2.5'", fdtFMTBCD, "2.5", "= 2.5"},
+        {"'2024-03-04'", fdtDate, std::to_string(day), "> '2024-03-03'"},
+        {"'12:30:00'", fdtTime, "45000000", "= '12:30:00'"},
+        {"'2024-03-04 12:00:00'", fdtDateTime, DoubleToText(day * 86400000.0 + 43200000), "= '2024-03-04 12:00:00'"},
+        {"'2024-03-04 12:00:00'", fdtSQLTimeStamp, "", "= '2024-03-04 12:00:00'"},
+        {"'True'", fdtBoolean, "1", "= True"},
+        {"'abc'", fdtBytes, "abc"},
+        {"'abc'", fdtVarBytes, "abc"},
+        {"'abc'", fdtExtVarBytes, "abc"},
+        {"'äöüß'", fdtMemo, "äöüß", "= 'äöüß'"},
+        {"'äöüß'", fdtWideMemo, "äöüß", "= 'äöüß'"},
+        {"'abc'", fdtVariant, "abc"},
+        {"'" + guid + "'", fdtGuid, guid, "= '" + guid + "'"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(Format("type %d", int(c.Type)));
+        Connection.Run("DELETE FROM t");
+        Connection.Run("INSERT INTO t (id, name) VALUES (1, NULL), (2, " + c.Stored + ")");
+        Rows.MapRules.Clear();
+        Rows.MapRules.AddRule({.FieldName = "name", .DataType = c.Type});
+        OpenAtRow(2);
+        const TQVFieldDesc& field = Field("name");
+        const uint16_t type = field.GetDataType();
+        TVariant variant;
+        std::vector<uint8_t> buffer(size_t(Rows.GetValueBufferSize(field)), 0xEE);
+        uint8_t* value = type == fdtVariant ? reinterpret_cast<uint8_t*>(&variant) : buffer.data();
+        uint16_t length = 0;
+        ASSERT_TRUE(Rows.GetField(field, Rows.CurrentRecord(), value, length));
+        if (!c.Shown.empty() && type != fdtExtString) { EXPECT_EQ(CallersText(type, value, length), c.Shown); }
+
+        TRecordBuffer record(Rows);
+        Rows.InitRecord(record);
+        Rows.PutField(field, record, value, length);
+        const auto asText = [&](uint8_t* from) {
+            const TVariant shown = Rows.GetMappedFieldAsVariant(field, from);
+            const auto* bytes = shown.Get<TBytes>();
+            return bytes ? std::string(AsText(*bytes)) : shown.AsText();
+        };
+        EXPECT_EQ(asText(record), asText(Rows.CurrentRecord()));
+        EXPECT_EQ(asText(record).empty(), false);
+        Rows.FreeComplexFields(record, true);
+
+        Rows.SetToBegin();
+        Rows.GetNextRecord();
+        EXPECT_FALSE(Rows.GetField(field, Rows.CurrentRecord(), value, length));
+        Rows.SetFilterText("name " + (c.Filter.empty() ? std::string("is not null") : c.Filter));
+        Rows.FilterUpdated();
+        EXPECT_EQ(Rows.GetRecordCount(), 1) << Rows.GetFilterText();
+        Rows.SetFilterText("");
+    }
+}
+
+// A large value that a rule shows as something else: none is none, and a first one can be written.
+TEST_F(Mapping, ALargeValueCanBeShownAsASmallOne) {
+    Connection.Run("DELETE FROM t");
+    Connection.Run("INSERT INTO t (id, data) VALUES (1, NULL), (2, CAST('abc' AS BLOB))");
+    Rows.MapRules.AddRule({.FieldName = "data", .DataType = fdtString, .FieldLength = 10});
+    OpenAtRow(1);
+    char buffer[64] = {};
+    uint16_t length = 0;
+    EXPECT_FALSE(Rows.GetField(Field("data"), Rows.CurrentRecord(), buffer, length));
+    Rows.GetNextRecord();
+    ASSERT_TRUE(Rows.GetField(Field("data"), Rows.CurrentRecord(), buffer, length));
+    EXPECT_STREQ(buffer, "abc");
+    TRecordBuffer record(Rows);
+    Rows.InitRecord(record);
+    Rows.PutField(Field("data"), record, buffer, length);
+    EXPECT_EQ(Rows.GetBlob(Field("data"), record).GetAsString(), "abc");
+    Rows.FreeComplexFields(record, true);
 }
 
 TEST_F(Mapping, ErrorsRaiseUnlessTheRuleIgnoresThem) {

@@ -74,12 +74,16 @@ private:
 class TSqliteRecordSet : public TQVRecordSet {
 public:
     TSqliteRecordSet() : TQVRecordSet(std::make_unique<TSqliteCommand>()) {}
-    ~TSqliteRecordSet() override { Close(); }
+    ~TSqliteRecordSet() override { CloseAtEnd(); }
 
     int FetchCount = 0;
     std::function<void()> OnFetch;
 
 protected:
+    void InternalClose() override {
+        TQVRecordSet::InternalClose();
+        if (!Prepared()) InternalUnprepare();
+    }
     void InternalInitFieldDescs() override;
     uint32_t FetchRowsInto(TBlock* block) override;
 

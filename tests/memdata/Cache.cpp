@@ -246,6 +246,61 @@ TEST(Sorting, ByFieldsAndBackToTheFetchOrder) {
     }
 }
 
+// Whoever writes a change to the data source may close the data, open it again, or go elsewhere.
+TEST(Editing, TheWriterMayLeaveOtherRecordsBehind) {
+    enum { Closes, Reopens, Moves, Deletes };
+    for (const int way : {Closes, Reopens, Moves, Deletes}) {
+        for (const bool byView : {false, true}) {
+            SCOPED_TRACE(Format("%d %d", way, int(byView)));
+            TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 3000}, {"M", fdtMemo}, {"V", fdtVariant}});
+            TTestData view({{"K", fdtInt32}});
+            TTestData& editor = byView ? view : data;
+            const auto fill = [&] {
+                data.OnInsertRecord = data.OnUpdateRecord = data.OnDeleteRecord = nullptr;
+                data.Close();
+                data.Open();
+                for (int key : {1, 2, 3}) data.Add({key, std::string(2500, 'a'), "memo", "variant"});
+                if (byView) view.AttachToData(&data);
+                data.OnInsertRecord = data.OnUpdateRecord = data.OnDeleteRecord = [&](uint8_t*) {
+                    if (way == Closes) data.Close();
+                    if (way == Reopens) {
+                        data.OnInsertRecord = nullptr;
+                        data.Reopen();
+                        data.Add({7, "new", "new", "new"});
+                    }
+                    if (way == Moves) data.SetRecNo(1);
+                    if (way == Deletes) {
+                        data.OnDeleteRecord = nullptr;
+                        data.SetRecNo(2);
+                        data.DeleteRecord();
+                    }
+                };
+                editor.SetRecNo(2);
+            };
+            const std::vector<std::string> after[] = {{}, {"7"}, {}, {"1", "3"}};
+            fill();
+            editor.DeleteRecord();
+            EXPECT_EQ(data.Column(0), way == Moves ? (std::vector<std::string>{"1", "3"}) : after[way]);
+            for (const size_t field : {1, 2, 3}) {
+                fill();
+                if (way == Deletes) { EXPECT_THROW(editor.Edit(field, std::string(2600, 'b')), EError); }
+                else editor.Edit(field, std::string(2600, 'b'));
+                EXPECT_EQ(data.Column(0), way == Moves ? (std::vector<std::string>{"1", "2", "3"}) : after[way]);
+                if (way != Moves) continue;
+                data.SetRecNo(2);
+                EXPECT_EQ(data.Value(field).AsText(), std::string(2600, 'b'));
+            }
+            fill();
+            TRecordBuffer record(data);
+            data.Fill(record, {9, std::string(2600, 'b'), "b", "b"});
+            editor.InsertRecord(record);
+            if (way < Moves) { EXPECT_EQ(data.Column(0), after[way]); }
+            if (way == Moves) { EXPECT_EQ(data.Column(0), (std::vector<std::string>{"1", "9", "2", "3"})); }
+            if (way == Deletes) { EXPECT_EQ(data.Column(0), (std::vector<std::string>{"1", "9", "3"})); }
+        }
+    }
+}
+
 class CachedUpdates : public ::testing::Test {
 protected:
     CachedUpdates() : data({{"K", fdtInt32}, {"S", fdtExtString, 3000}, {"M", fdtMemo}}) {
@@ -391,6 +446,29 @@ TEST_F(CachedUpdates, AChangeMayTakeThePlaceOfTheAppliedOne) {
     data.ApplyUpdates();
     EXPECT_EQ(log, "ONE TWO ");
     EXPECT_EQ(data.Column(1), (std::vector<std::string>{"s1", "TWO", "s3"}));
+}
+
+// A memo that the data source adds is as final as one that was there, and so is the old one of an
+// edit that a filter refuses.
+TEST_F(CachedUpdates, OnlyAcceptedMemosStay) {
+    TRecordBuffer newRecord(data), oldRecord(data), record(data);
+    data.SetItemBuffers(newRecord, oldRecord);
+    data.InitRecord(record);  // no memo, not even an empty one
+    data.PutFieldAsVariant(data.Field(0), record, 9);
+    data.AppendRecord(record);
+    data.OnApplyRecord = [&](TUpdateRecKind, TUpdateRecAction& action, bool) {
+        data.PutFieldAsVariant(data.Field(2), newRecord, "from server");
+        action = urApplied;
+    };
+    data.CommitUpdates();
+    data.SetRecNo(4);
+    data.Edit(2, "draft", false);
+    EXPECT_EQ(data.Value(2).AsText(), "from server");
+
+    data.SetFilterText("M <> 'refused' or M > 5");
+    data.FilterUpdated();
+    EXPECT_THROW(data.Edit(2, "refused"), EConvertError);
+    EXPECT_EQ(data.Value(2).AsText(), "from server");
 }
 
 // What a handler puts into the new record belongs to that record only, or to nobody.

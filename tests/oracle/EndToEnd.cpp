@@ -195,6 +195,60 @@ TEST_P(EveryWay, ReopenedRowsAreThoseOfANewOpen) {
     Run("drop table reopened");
 }
 
+// Whoever reads a date before the common era gets an error; a filter and an order don't. For them it
+// is 1899-12-30.
+TEST_F(EndToEnd, DatesThatCantBeReadHideNoOtherRow) {
+    for (const char* type : {"date", "timestamp", "timestamp with time zone"}) {
+        for (const uint16_t rule : {fdtUnknown, fdtDateTime, fdtSQLTimeStamp, fdtString}) {
+            SCOPED_TRACE(testing::Message() << type << " as " << rule);
+            TOCIRecordSet rows;
+            rows.SetConnection(&Connection);
+            if (rule) rows.MapRules.AddRule({.FieldName = "D", .DataType = rule});
+            rows.SetSQL("select level id, cast(date '1800-01-02' + 40000 * level as " + std::string(type) +
+                        ") d from dual connect by level <= 4");  // 1909 to 2238
+            rows.Open();
+            TFieldDesc& field = rows.FieldByName("D");
+            rows.SetRecNo(2);
+            uint8_t* date = field.Value(rows.CurrentRecord());
+            if (field.DataType == fdtSQLTimeStamp) Store<int16_t>(date, -43);
+            else date[0] = 56;
+            if (field.DataType != fdtSQLTimeStamp) {
+                EXPECT_THROW(rows.GetFieldAsVariant(field, rows.CurrentRecord()), EConvertError);
+            }
+            const auto ids = [&] {
+                std::string text;
+                rows.SetToBegin();
+                for (rows.GetNextRecord(); !rows.GetEof(); rows.GetNextRecord())
+                    text += rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).AsText();
+                return text;
+            };
+            rows.SetIndexFieldNames("D");
+            EXPECT_EQ(ids(), "2134");
+            if (rule == fdtString) continue;  // texts have another order
+            rows.SetFilterText("D > '1950-01-01'");
+            rows.FilterUpdated();
+            EXPECT_EQ(ids(), "34");
+        }
+    }
+}
+
+TEST_F(EndToEnd, LargeTextsHaveRoomForEachCharacter) {
+    for (const bool inUtf16 : {false, true}) {
+        Connection.Disconnect();
+        Connection.UseUnicode = inUtf16;
+        Connection.Connect();
+        for (const uint16_t type : {fdtMemo, fdtWideMemo}) {
+            TOCIRecordSet rows;
+            rows.SetConnection(&Connection);
+            rows.MapRules.AddRule({.FieldName = "T", .DataType = type});
+            rows.SetSQL("select cast('äöüäöüäöüß' as varchar2(10 char)) t from dual");
+            rows.Open();
+            rows.GetNextRecord();
+            EXPECT_EQ(rows.GetMappedFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).AsText(), "äöüäöüäöüß");
+        }
+    }
+}
+
 // Of queries, which may end in the middle of a fetch.
 TEST_P(EveryWay, HandlersMayCloseAndReopenTheirRows) {
     using TRows = TOCIRecordSet;
