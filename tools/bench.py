@@ -89,15 +89,13 @@ def over_ssh(connect):
         port, user, folder = sshd.stdout.readline().split()
         way = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": port, "SSHUserName": user,
                "SSHClientKey": f"{folder}/rsa", "SSHServerKey": f"{folder}/host_ed25519.pub"}
-        count, best = 100_000, []
-        for options in {}, way:
-            connection = connect(**options)
-            cursor = connection.cursor()
-            cursor.execute("select * from bench_rows(1000)").fetchall()
-            best.append(min((measure(lambda: cursor.execute(f"select * from bench_rows({count})").fetchall(), count)[1]
-                             for _ in range(3)), key=lambda times: times.wall))
-            connection.close()
-        plain, times = best
+        count = 100_000
+        cursors = [connect(**options).cursor() for options in ({}, way)]
+        times = [[measure(lambda: cursor.execute(f"select * from bench_rows({count})").fetchall(), count)[1]
+                  for cursor in cursors] for _ in range(10)]
+        plain, times = (min(runs, key=lambda times: times.wall) for runs in zip(*times))
+        for cursor in cursors:
+            cursor.connection.close()
         report("rows over SSH", count, times, judged(times.wall / plain.wall, 1.5, "times the time"))
 
 
