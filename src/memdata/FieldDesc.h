@@ -105,7 +105,7 @@ public:
     // Without regard to case: a top-level field of that name; else an attribute of that
     // name or any field with that ActualName; else nullptr.
     TFieldDesc* FindField(std::string_view name) const;
-    TFieldDesc& FieldByName(std::string_view name) const;  // EError "Field %s not found"
+    TFieldDesc& FieldByName(std::string_view name) const;        // EError "Field %s not found"
     TFieldDesc* FindFieldByActualFieldNo(int32_t number) const;  // by the column's place in the query
 
     // Renames top-level fields so that no two names are equal without regard to case:

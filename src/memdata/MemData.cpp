@@ -369,6 +369,7 @@ void TMemData::InsertRecord(uint8_t* record) {
 void TMemData::UpdateRecord(uint8_t* record) {
     CheckCurrent(currentItem_);
     if (SourceDoes([&](TMemData& source) { source.UpdateRecord(record); })) return;
+    const bool isFirstChange = CachedUpdates() && currentItem_->Status == isUnmodified;
     if (CachedUpdates()) {
         PrepareCachedUpdate(currentItem_);
     } else {
@@ -384,6 +385,11 @@ void TMemData::UpdateRecord(uint8_t* record) {
     try {
         OmitRecord(currentItem_);
     } catch (...) {  // the new values are still the caller's
+        if (isFirstChange) {
+            RemoveCacheItem(FindCacheItem(currentItem_));
+            FreeRollback(currentItem_);
+            currentItem_->Status = isUnmodified;
+        }
         PutRecord(old.data());
         throw;
     }

@@ -148,7 +148,7 @@ protected:
     TItem* currentItem_ = nullptr;
 
 private:
-    struct TLent {  // while a change is being written to the data source:
+    struct TLent {                      // while a change is being written to the data source:
         uint8_t* Record = nullptr;      // the caller's buffer,
         const TItem* Edited = nullptr;  //   and the record that it will replace
     };

@@ -194,7 +194,8 @@ TEST_F(RecordSet, EventsMayCloseOrReopenIt) {
                     rows.Open();
                 };
                 switch (event) {
-                    case BeforeFetch: rows.OnBeforeFetch = [&](bool& cancel) {
+                    case BeforeFetch:
+                        rows.OnBeforeFetch = [&](bool& cancel) {
                             cancel = !happened;
                             act();
                         };

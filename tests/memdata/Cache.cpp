@@ -283,8 +283,9 @@ TEST(Editing, TheWriterMayLeaveOtherRecordsBehind) {
             EXPECT_EQ(data.Column(0), way == Moves ? (std::vector<std::string>{"1", "3"}) : after[way]);
             for (const size_t field : {1, 2, 3}) {
                 fill();
-                if (way == Deletes) { EXPECT_THROW(editor.Edit(field, std::string(2600, 'b')), EError); }
-                else editor.Edit(field, std::string(2600, 'b'));
+                if (way == Deletes) {
+                    EXPECT_THROW(editor.Edit(field, std::string(2600, 'b')), EError);
+                } else editor.Edit(field, std::string(2600, 'b'));
                 EXPECT_EQ(data.Column(0), way == Moves ? (std::vector<std::string>{"1", "2", "3"}) : after[way]);
                 if (way != Moves) continue;
                 data.SetRecNo(2);
@@ -469,6 +470,7 @@ TEST_F(CachedUpdates, OnlyAcceptedMemosStay) {
     data.FilterUpdated();
     EXPECT_THROW(data.Edit(2, "refused"), EConvertError);
     EXPECT_EQ(data.Value(2).AsText(), "from server");
+    EXPECT_FALSE(data.GetUpdatesPending());
 }
 
 // What a handler puts into the new record belongs to that record only, or to nobody.

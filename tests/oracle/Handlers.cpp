@@ -211,7 +211,9 @@ TEST(SharedSession, ErrorsStayWithTheirThread) {
         EXPECT_EQ(other.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
     };
     // While a handler runs, the others go on.
-    connection.OnError = [&](TErrorEvent&) { EXPECT_EQ(other.get(), 20002); };
+    connection.OnError = [&, self = std::this_thread::get_id()](TErrorEvent&) {
+        if (std::this_thread::get_id() == self) { EXPECT_EQ(other.get(), 20002); }
+    };
     EXPECT_EQ(codeOf("begin mine; end;"), 20001);
 }
 
