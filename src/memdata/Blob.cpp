@@ -154,6 +154,7 @@ void TBlob::SetAsWideString(std::u16string_view text) {
 
 void TBlob::Assign(TBlob& source) {
     if (&source == this) return;
+    source.CheckValue();  // before the old contents go
     Clear();
     isUnicode_ = source.isUnicode_;
     if (!source.IsNull()) Write(0, source.Contents());

@@ -116,7 +116,8 @@ TValue TOraDescriptorValue<TValue>::Value() const {
 template <class TValue>
 void TOraDescriptorValue<TValue>::SetValue(const TValue& value) {
     SetDescriptorType(value.DescriptorType());
-    if (descriptor_ && !value.IsEmpty()) WriteDescriptor(*svcCtx_, descriptor_, value);
+    if (value.IsEmpty()) FreeDescriptor();  // which can't be empty
+    if (descriptor_) WriteDescriptor(*svcCtx_, descriptor_, value);
     else local_ = value;
     isNull_ = value.IsEmpty();
 }

@@ -34,7 +34,7 @@ public:
 
     // REQUIRES: a service context, for all that speak of descriptors.
     void* GetDescriptor() { return *GetDescriptorPtr(); }
-    void** GetDescriptorPtr();  // for binds and defines
+    void** GetDescriptorPtr();  // for binds and defines, until the value is made empty
     // One that belongs to somebody else; null lets go of it.
     void SetDescriptor(void* descriptor);
 

@@ -40,6 +40,7 @@ void TOraFile::SetFileNames(std::string_view directory, std::string_view name) {
 
 bool TOraFile::Exists() {
     if (!HasNames()) return false;
+    CheckLocator();
     constexpr int noSuchFile = 22285;
     int32_t exists = 0;
     auto lock = SvcCtx()->Lock();
@@ -53,6 +54,7 @@ bool TOraFile::Exists() {
 }
 
 void TOraFile::Open() {
+    CheckLocator();
     constexpr uint8_t readOnly = 1;
     auto lock = SvcCtx()->Lock();
     SvcCtx()->Check(

@@ -25,7 +25,7 @@ void CheckSize(uint64_t size) {
 }  // namespace
 
 TOraLob::TOraLob(TSvcCtxRef svcCtx, TLobType type, bool isUnicode)
-    : TBlob(isUnicode), svcCtx_(std::move(svcCtx)), type_(type) {}
+    : TBlob(isUnicode && (type == ltClob || type == ltNClob)), svcCtx_(std::move(svcCtx)), type_(type) {}
 
 void* TOraLob::AllocLocator(const TOCISvcCtx& svcCtx, bool isFile) {
     void* locator = nullptr;
@@ -84,6 +84,7 @@ void TOraLob::Disconnect() {
 void TOraLob::CheckLocator() const {
     if (!locator_) throw EError("Lob is not allocated");
     if (!svcCtx_) throw EError("OCISvcCtx is not defined");
+    if (!svcCtx_->Handle()) throw EError("Session is not connected");
 }
 
 void TOraLob::Clear() {
@@ -143,6 +144,7 @@ bool TOraLob::IsInit() {
 }
 
 void TOraLob::CreateTemporary() {
+    if (svcCtx_ && !svcCtx_->Handle()) throw EError("Session is not connected");
     FreeLob();
     constexpr uint8_t temporaryBlob = 1, temporaryClob = 2;
     constexpr uint16_t durationSession = 10;

@@ -16,7 +16,7 @@ enum TLobType : uint8_t { ltBlob, ltClob, ltNClob, ltFile };
 // allocated".
 class TOraLob : public TBlob {
 public:
-    TOraLob(TSvcCtxRef svcCtx, TLobType type, bool isUnicode = false);
+    TOraLob(TSvcCtxRef svcCtx, TLobType type, bool isUnicode = false);  // only texts are Unicode
 
     // Goes over to another session, with its contents.
     void SetSvcCtx(const TSvcCtxRef& svcCtx);

@@ -128,7 +128,8 @@ void TNetADTInstance::ClearValues() {
 
 void TNetADTInstance::AssignValue(TNetObjectInstance& other) {
     auto& source = static_cast<TNetADTInstance&>(other);
-    if (Type != source.Type) ChangeType(*source.Type);
+    TNetObjectType& type = Type->Cache.GetOwn(*source.Type);
+    if (Type != &type) ChangeType(type);
     for (size_t i = 0; i < Type->Attributes.size(); ++i) {
         TNetSlots::Copy(Parent, *Type->Attributes[i], source.Slot(i), Slot(i));
         *Indicator(i) = *source.Indicator(i);

@@ -518,4 +518,14 @@ TNetObjectType& TNetTypeCache::GetTypeByOid(TByteView oid, TNetErrorHandle* erro
     });
 }
 
+TNetObjectType& TNetTypeCache::GetOwn(TNetObjectType& other) {
+    if (&other.Cache == this) return other;
+    TNetErrorHandle error(Svc().Env());
+    TNetObjectType& own = GetTypeByName(other.Schema, other.Name, &error);
+    const auto isAlike = [](const auto& a, const auto& b) { return a->Name == b->Name && a->TypeCode == b->TypeCode; };
+    if (own.TypeCode != other.TypeCode || !std::ranges::equal(own.Attributes, other.Attributes, isAlike))
+        throw EError(Format("Type %s.%s is another one in this session", other.Schema, other.Name));
+    return own;
+}
+
 }  // namespace lumaris

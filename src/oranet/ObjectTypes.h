@@ -122,6 +122,9 @@ public:
     TNetObjectType& GetTypeByName(const std::string& schema, const std::string& name, TNetErrorHandle* error);
     // A version above the known one, and above 0, has the type described again.
     TNetObjectType& GetTypeByOid(TByteView oid, TNetErrorHandle* error, int32_t version = 0);
+    // The type of the same name here, for a copy of a value from another session. Raises when there
+    // is none that is made alike.
+    TNetObjectType& GetOwn(TNetObjectType& other);
 
     // ORA-03114 when the session has ended.
     TNetSvcCtx& Svc() const;

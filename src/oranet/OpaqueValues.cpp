@@ -182,7 +182,22 @@ void TNetAnyDataInstance::Convert(uint16_t typeCode, TNetObjectType* type, const
 void TNetAnyDataInstance::AssignValue(TNetObjectInstance& other) {
     auto& source = static_cast<TNetAnyDataInstance&>(other);
     if (!source.valueType_) return ClearValues();
-    SetValue(source.valueType_->TypeCode, source.valueType_->ObjectType, source.valueType_->TypeOid, source.Image);
+    TNetTypeCache& types = Type->Cache;
+    if (&source.Type->Cache == &types)
+        return SetValue(source.valueType_->TypeCode, source.valueType_->ObjectType, source.valueType_->TypeOid,
+                        source.Image);
+    // Of another session: the image is written anew, with types and texts of this one.
+    TNetErrorHandle error(types.Svc().Env());
+    TNetObjectType* type = source.ObjectType(&error);
+    if (type) type = &types.GetOwn(*type);
+    const void* value = source.Access(&error);
+    std::unique_ptr<TNetObjectInstance> copy;
+    if (type && source.valueType_->TypeCode != CodeRef && (copy = type->CreateInstance(Duration))) {
+        copy->Assign(*NetHandle<TNetObjectInstance>(value));
+        value = copy->GetHandle();
+    }
+    if (value) Convert(source.valueType_->TypeCode, type, value);
+    else ClearValues();
 }
 
 }  // namespace lumaris

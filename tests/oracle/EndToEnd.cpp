@@ -700,6 +700,9 @@ TEST_P(EveryWay, SharedTimesAndIntervals) {
         copy->SetAsDateTime({45356.75});
         EXPECT_EQ(copy->GetAsDateTime().Days, 45356.75);
         EXPECT_LT(time->Compare(*copy), 0);
+        time->Assign(*MakeRef<TOraTimeStamp>(dtTimeStampTZ));
+        time->SetIsNull(false);
+        EXPECT_EQ(time->GetAsString(), "");  // and not the old time
 
         TRef<TOraInterval> interval = MakeRef<TOraInterval>(itDayToSecond, home);
         if (home) interval->GetDescriptor();

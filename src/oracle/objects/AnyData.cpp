@@ -24,7 +24,7 @@ void TOraAnyData::CheckKind(const TOraType& type) const {
 void TOraAnyData::Forget() const {
     Parts().Free();
     attribute_.reset();
-    value_ = nullptr;
+    value_ = indicators_ = nullptr;
 }
 
 void TOraAnyData::DropInstance() {
@@ -64,6 +64,8 @@ void TOraAnyData::Read() const {
         attribute_ = Describe(code, int32_t(size), type ? TOraType::Get(SvcCtx(), type) : nullptr);
     const bool isNull = isClient && !type && Load<int16_t>(&indicator) == -1;
     value_ = isNull ? nullptr : value;
+    // A client library answers with the memory of an object, which is no instance of its own.
+    indicators_ = isClient && code == tcObject ? indicator : nullptr;
 }
 
 TOraPlace TOraAnyData::Value() const {
@@ -73,6 +75,12 @@ TOraPlace TOraAnyData::Value() const {
     if (!attribute_) return place;
     place.Attribute = attribute_.get();
     place.IsNull = !value_;
+    if (indicators_) {
+        place.Slot = static_cast<uint8_t*>(value_);
+        place.Indicator = static_cast<int16_t*>(indicators_);
+        place.IsEmbedded = true;
+        return place;
+    }
     place.Slot =
         StandsInPlace(attribute_->TypeCode) ? static_cast<uint8_t*>(value_) : reinterpret_cast<uint8_t*>(&value_);
     return place;
@@ -100,7 +108,17 @@ TOraRef& TOraAnyData::GetAsOraRef() { return ValueAs<TOraRef>("Reference"); }
 
 // ---------------------------------------------------------------- writing
 
-void TOraAnyData::Store(const TOraAttribute& attribute, const void* value) {
+void TOraAnyData::Store(const TOraPlace& value) {
+    if (value.IsEmbedded) return Store(*value.Attribute, value.Slot, value.Indicator);
+    void* indicators = nullptr;
+    const uint16_t type = value.Attribute->DataType;
+    if (!IsDirect(*SvcCtx()) && IsStructuredType(type) && type != fdtReference)
+        Check(API().OCIObjectGetInd(Env(), Err(), value.Handle(), &indicators));
+    Store(*value.Attribute, value.RawValue(), indicators);
+}
+
+// `indicators` are the null flags of a structured value.
+void TOraAnyData::Store(const TOraAttribute& attribute, const void* value, const void* indicators) {
     CheckType();
     auto lock = SvcCtx()->Lock();
     const TOraPlace place = IsPart() ? OwnPlace(ToSet) : TOraPlace();
@@ -109,8 +127,9 @@ void TOraAnyData::Store(const TOraAttribute& attribute, const void* value) {
     const auto* type = static_cast<TOraType*>(attribute.ObjectType.Get());
     const int16_t notNull = 0;
     Check(API().OCIAnyDataConvert(SvcCtx()->Handle(), Err(), attribute.TypeCode, type ? type->Descriptor : nullptr,
-                                  DurationSession, &notNull, value, attribute.DataSize, &instance));
-    value_ = nullptr;
+                                  DurationSession, indicators ? indicators : &notNull, value, attribute.DataSize,
+                                  &instance));
+    value_ = indicators_ = nullptr;
     if (instance == before) return;
     if (IsPart()) lumaris::Store<void*>(place.Slot, instance);
     else instance_.Own(SvcCtx(), instance);
@@ -170,13 +189,27 @@ void TOraAnyData::SetAsInterval(const TOCIInterval& value) {
 
 void TOraAnyData::SetAsOraObject(TOraObject& value) {
     CheckType();
-    value.BeforeBind(SvcCtx());
+    if (!value.SvcCtx()) value.SetSvcCtx(SvcCtx());
+    value.AllocObject();
     if (value.GetIsNull()) return SetIsNull(true);
-    const uint16_t code = dynamic_cast<TOraRef*>(&value) ? uint16_t(tcReference) : value.OraType()->TypeCode;
+    const bool isRef = dynamic_cast<TOraRef*>(&value);
+    if (value.IsPart() || value.SvcCtx() != SvcCtx()) {
+        TRef<TOraType> type = TOraType::Reattach(SvcCtx(), TRef<TOraType>(value.OraType()));
+        auto copy = NewOraObject(isRef ? uint16_t(fdtReference) : type->DataType, SvcCtx(), type);
+        copy->Assign(value);
+        return SetAsOraObject(*copy);
+    }
+    const uint16_t code = isRef ? uint16_t(tcReference) : value.OraType()->TypeCode;
     TAttributeRef attribute = Describe(code, 0, TRef<TOraType>(value.OraType()));
-    Store(*attribute, value.GetInstance());
+    void* instance = value.GetInstance();
+    TOraPlace place = TOraPlace::OfInstance(*SvcCtx(), &instance, nullptr);
+    place.Attribute = attribute.get();
+    place.IsNull = false;
+    Store(place);
     Forget();
     attribute_ = std::move(attribute);
+    // What wasn't sent yet is sent with this value, whether the other one lives or not.
+    if (value.HasContents()) static_cast<TOraObject&>(Parts().Get(0)).CopyContents(value);
 }
 
 void TOraAnyData::PrepareValue(uint16_t dataType, std::string_view typeName) {
@@ -210,15 +243,38 @@ void TOraAnyData::SetAsVariant(const TVariant& value) {
     }
 }
 
-void TOraAnyData::Assign(TOraObject& source) {
-    if (&source == this) return;
+void TOraAnyData::LoadContents() {
+    if (GetIsNull()) return;
+    const uint16_t type = Value().Attribute->DataType;
+    if (HasLocator(type)) static_cast<TOraLob&>(Parts().Get(0)).CheckValue();
+    else if (IsStructuredType(type)) static_cast<TOraObject&>(Parts().Get(0)).LoadContents();
+}
+
+void TOraAnyData::CopyContents(const TOraObject& source) {
+    if (source.SvcCtx() != SvcCtx()) Replace(const_cast<TOraObject&>(source));
+    else TOraObject::CopyContents(source);
+}
+
+void TOraAnyData::Replace(TOraObject& source) {
     auto* other = dynamic_cast<TOraAnyData*>(&source);
     if (!other) throw EError("Type of object must be ANYDATA");
+    CheckType();
     const TOraPlace value = other->Value();
     if (value.IsNull && !other->HasContents()) return SetIsNull(true);
+    const uint16_t type = value.Attribute->DataType;
+    if (other->SvcCtx() != SvcCtx()) {
+        if (IsStructuredType(type)) return SetAsOraObject(other->ValueAs<TOraObject>("Object"));
+        if (IsLobType(type)) {
+            TOraLob& lob = other->GetAsOraLob();
+            lob.CheckValue();
+            PrepareValue(type == fdtOraBlob ? type : value.Attribute->SubDataType);
+            return GetAsOraLob().Assign(lob);
+        }
+        return SetPlain(value.Attribute->TypeCode, type, [&](const TOraPlace& place) { place.CopyFrom(value); });
+    }
     auto attribute = std::make_unique<TOraAttribute>(*value.Attribute);
     if (value.IsNull) SetIsNull(true);
-    else Store(*attribute, value.RawValue());
+    else Store(value);
     Forget();
     attribute_ = std::move(attribute);
     CopyContents(*other);
@@ -231,7 +287,7 @@ void TOraAnyData::SendContents() {
     auto* lob = dynamic_cast<TPartLob*>(part);
     if (!lob) {
         Parts().Send();
-        return Store(*attribute_, Value().RawValue());
+        return Store(Value());
     }
     if (!lob->IsSetHere()) return;
     if (lob->IsNull()) return SetIsNull(true);

@@ -45,12 +45,11 @@ public:
     void SetAsDateTime(TDateTime value);
     void SetAsTimeStamp(const TOCIDateTime& value);
     void SetAsInterval(const TOCIInterval& value);
-    void SetAsOraObject(TOraObject& value);  // objects, collections, REFs and documents
+    void SetAsOraObject(TOraObject& value);  // a copy of an object, collection, REF or document
 
     void AllocObject() override { CheckType(); }  // the first value makes the instance
     bool GetIsNull() const override;
     void SetIsNull(bool) override;  // null either way
-    void Assign(TOraObject& source) override;
 
 protected:
     std::string_view TypeName() const override { return "SYS.ANYDATA"; }
@@ -59,6 +58,9 @@ protected:
     TOraPlace PartPlace(int32_t, TAccess) const override { return Value(); }
     bool HasPart(int32_t) const override { return attribute_ != nullptr; }
     void ClearContents() override { Forget(); }
+    void Replace(TOraObject& source) override;
+    void CopyContents(const TOraObject& source) override;
+    void LoadContents() override;
     void SendContents() override;
     void ReadBack() override { Forget(); }
 
@@ -73,12 +75,14 @@ private:
     TAttributeRef Describe(uint16_t typeCode, int32_t size = 0, TRef<TOraType> type = nullptr) const;
     template <class F>
     void SetPlain(uint16_t typeCode, uint16_t dataType, F&& write);
-    void Store(const TOraAttribute& attribute, const void* value);
+    void Store(const TOraAttribute& attribute, const void* value, const void* indicators = nullptr);
+    void Store(const TOraPlace& value);
     void Forget() const;
 
     // What it contains, once that was asked for or set.
     mutable TAttributeRef attribute_;
-    mutable void* value_ = nullptr;  // where a number stands, or a handle
+    mutable void* value_ = nullptr;       // where a number stands, or a handle
+    mutable void* indicators_ = nullptr;  // of an object whose attributes stand at the value
     mutable uint8_t buffer_[8] = {};
 };
 

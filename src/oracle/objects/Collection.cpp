@@ -35,8 +35,10 @@ int32_t TOraNestTable::GetSize() const {
     return size;
 }
 
+int32_t TOraArray::End() const { return TOraArray::GetSize(); }
+
 void TOraArray::SetSize(int32_t size) {
-    const int32_t now = GetSize();
+    const int32_t now = End();
     if (size > now) {
         if (AppendItem() + 1 < size) ExtendCollection(*SvcCtx(), Collection(), *OraType(), size);
         return;
@@ -47,7 +49,7 @@ void TOraArray::SetSize(int32_t size) {
 
 void TOraArray::Clear() {
     Parts().Free();
-    Check(API().OCICollTrim(Env(), Err(), GetSize(), Collection()));
+    Check(API().OCICollTrim(Env(), Err(), End(), Collection()));
 }
 
 int32_t TOraArray::GetMaxSize() const { return API().OCICollMax(Env(), Collection()); }
@@ -68,9 +70,9 @@ int32_t TOraArray::AppendItem() {
         throw EError(Format("Internal error in %s.\r\nInvalid %s: %s", "TOraArray.AppendItem", "ItemType",
                             std::to_string(type)));
     void* collection = Collection();
-    int32_t size = GetSize();
-    ExtendCollection(*SvcCtx(), collection, *OraType(), size + 1);
-    return size;
+    const int32_t end = End();
+    ExtendCollection(*SvcCtx(), collection, *OraType(), end + 1);
+    return end;
 }
 
 void TOraNestTable::DeleteItem(int32_t index) {
@@ -125,18 +127,30 @@ void TOraArray::SetItemAsLob(int32_t index, TOraLob& source) {
     Parts().Free(index, false);
 }
 
-void TOraArray::Assign(TOraObject& source) {
+void TOraArray::ExchangeItem(int32_t index, TOraObject& value) {
+    TRef<TOraObject> old(&GetItemAsObject(index));
+    if (old.Get() == &value) return;
+    const TRef<TOraObject> given = value.MakeCopy(), before = old->MakeCopy();
+    Parts().Put(index, value);
+    value.Assign(*given);
+    old->Assign(*before);
+}
+
+void TOraArray::Replace(TOraObject& source) {
     auto* other = dynamic_cast<TOraArray*>(&source);
-    if (!other) return TOraObject::Assign(source);
-    if (other == this) return;
+    if (!other) return TOraObject::Replace(source);
     CheckSource(source);
     if (other->GetIsNull()) return SetIsNull(true);
+    if (other->SvcCtx() != SvcCtx()) other->LoadContents();
     Parts().Free();
-    Check(API().OCICollAssign(Env(), Err(), other->Collection(), Collection()));
+    SetIsNull(false);
+    const bool asWhole = SharesFormOf(source);
+    if (asWhole) Check(API().OCICollAssign(Env(), Err(), other->Collection(), Collection()));
+    else Clear();
     SetIsNull(false);
     // A client library doesn't copy the nested tables inside of elements.
-    if (!IsDirect(*SvcCtx()) && IsStructuredType(ItemType()) && ItemType() != fdtReference) {
-        for (int32_t i = 0; i < GetSize(); ++i) CopyPart(*other, i);
+    if (!asWhole || (!IsDirect(*SvcCtx()) && IsStructuredType(ItemType()) && ItemType() != fdtReference)) {
+        for (int32_t i = 0; i < other->End(); ++i) CopyPart(*other, i);
     }
     CopyContents(source);
 }

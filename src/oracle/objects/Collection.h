@@ -13,9 +13,8 @@ class TOraArray : public TOraObject {
 public:
     using TOraObject::TOraObject;
 
-    void Assign(TOraObject& source) override;
-
     virtual int32_t GetSize() const;
+    int32_t End() const;         // one behind the last index: the size and the gaps
     void SetSize(int32_t size);  // elements go and come at the end
     int32_t GetMaxSize() const;  // client libraries only
     uint16_t ItemType();         // an internal data type
@@ -59,8 +58,14 @@ public:
     // The element becomes the same value on the server.
     void SetItemAsLob(int32_t index, TOraLob& source);
 
+    // REQUIRES: elements that are values themselves. The element becomes a copy of the value, and the value looks at
+    // the element from then on, as GetItemAsObject does. The old element stands by itself.
+    void ExchangeItem(int32_t index, TOraObject& value);
+
 protected:
     void CheckKind(const TOraType& type) const override;
+    void Replace(TOraObject& source) override;
+    void ClearContents() override { Parts().Free(); }  // they go with the elements
     template <class T>
     T& ItemAs(int32_t index, const char* what);
     void* Collection() const;

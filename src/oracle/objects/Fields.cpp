@@ -12,6 +12,7 @@ TValueRef TOraObject::GetAttributeValue(std::string_view path) {
     result.IsNull = place.IsNull;
     const uint16_t type = place.Attribute->DataType;
     auto give = [&](const void* bytes, size_t size, size_t length) {
+        if (length > UINT16_MAX) throw EError("Text is too long for a field");
         auto* from = static_cast<const uint8_t*>(bytes);
         result.Copy.assign(from, from + size);
         result.Data = result.Copy.data();

@@ -79,7 +79,7 @@ void* TOraObject::GetInstance() const { return IsPart() ? OwnPlace(ToRead).Handl
 TOraPlace TOraObject::OwnPlace(TAccess access) const {
     if (owner_) return owner_->PartPlace(index_, access);
     if (access != ToRead) const_cast<TOraObject*>(this)->CheckAlloc();
-    TOraPlace place = TOraPlace::OfInstance(*svcCtx_, instance_.Cell());
+    TOraPlace place = TOraPlace::OfInstance(*svcCtx_, instance_.Cell(), OraType());
     if (access == ToSet) {
         place.SetNull(false);
         place.IsNull = false;
@@ -211,35 +211,64 @@ void TOraObject::CheckSource(TOraObject& source) {
     if (!source.OraType()->IsA(*OraType())) throw EError(Format("Type of object must be %s", OraType()->Name));
 }
 
+bool TOraObject::SharesFormOf(const TOraObject& source) const {
+    const TOCISvcCtx &from = *source.svcCtx_, &to = *svcCtx_;
+    return &from == &to || (IsDirect(from) && IsDirect(to) && from.Environment->Unicode == to.Environment->Unicode);
+}
+
 void TOraObject::CopyPart(const TOraObject& source, int32_t index) {
     const TOraPlace from = source.PartPlace(index, ToRead);
     if (from.IsNull) return PartPlace(index, ToCreate).SetNull(true);
-    if (!IsStructuredType(from.Attribute->DataType)) return PartPlace(index, ToSet).CopyFrom(from);
-    static_cast<TOraObject&>(parts_.Get(index)).Assign(static_cast<TOraObject&>(source.parts_.Get(index)));
+    const uint16_t type = from.Attribute->DataType;
+    if (IsStructuredType(type))
+        return static_cast<TOraObject&>(parts_.Get(index)).Replace(static_cast<TOraObject&>(source.parts_.Get(index)));
+    const bool comesWithContents = HasLocator(type) && source.svcCtx_ != svcCtx_;
+    if (!comesWithContents) PartPlace(index, ToSet).CopyFrom(from);
 }
 
-void TOraObject::Assign(TOraObject& source) {
-    if (&source == this) return;
-    if (!source.IsPart() && !source.instance_ && !source.HasContents()) return;
+TRef<TOraObject> TOraObject::MakeCopy(bool followRef) {
+    CheckType();
+    const bool isRef = !followRef && dynamic_cast<TOraRef*>(this);
+    auto copy = NewOraObject(isRef ? uint16_t(fdtReference) : OraType()->DataType, svcCtx_, TRef<TOraType>(OraType()));
+    copy->Replace(*this);
+    return copy;
+}
+
+void TOraObject::Assign(TOraObject& given) {
+    if (&given == this) return;
+    TRef<TOraObject> source(&given);
+    for (const TOraObject* around = given.owner_; around; around = around->owner_) {
+        if (around != this) continue;
+        source = given.MakeCopy(!dynamic_cast<TOraRef*>(this));  // it would go with the old contents
+        break;
+    }
+    Replace(*source);
+}
+
+void TOraObject::Replace(TOraObject& source) {
+    if (!source.IsPart() && !source.instance_ && !source.HasContents()) return SetIsNull(true);
     CheckSource(source);
+    const bool isForeign = source.svcCtx_ != svcCtx_;
+    if (isForeign) source.LoadContents();
     CheckAlloc();
     source.CheckAlloc();
     parts_.Free();
-    const TOraPlace from = source.AttributesPlace(ToRead), to = AttributesPlace(ToCreate);
+    AttributesPlace(ToCreate).SetNull(true);
+    const TOraPlace from = source.AttributesPlace(ToRead);
+    const TOraPlace to = AttributesPlace(from.IsNull ? ToCreate : ToSet);
     // An object that is embedded in another one has no handle.
-    const bool hasHandles = from.Handle() && to.Handle();
-    if (hasHandles) {
+    const bool asWhole = !from.IsNull && from.Handle() && to.Handle() && SharesFormOf(source);
+    if (asWhole) {
         void *fromIndicators = nullptr, *toIndicators = nullptr;
         Check(API().OCIObjectGetInd(Env(), Err(), from.Handle(), &fromIndicators));
         Check(API().OCIObjectGetInd(Env(), Err(), to.Handle(), &toIndicators));
         Check(API().OCIObjectCopy(Env(), Err(), svcCtx_->Handle(), from.Handle(), fromIndicators, to.Handle(),
                                   toIndicators, OraType()->Descriptor, DurationSession, 0));
     }
-    AttributesPlace(ToCreate).SetNull(from.IsNull);
     for (int32_t i = 0; !from.IsNull && i < int32_t(OraType()->Attributes.size()); ++i) {
         // A client library doesn't copy nested tables.
         const bool isLeftOut = !IsDirect(*svcCtx_) && OraType()->Attribute(size_t(i)).DataType == fdtTable;
-        if (!hasHandles || isLeftOut) CopyPart(source, i);
+        if (!asWhole || isLeftOut) CopyPart(source, i);
     }
     CopyContents(source);
 }

@@ -54,9 +54,13 @@ public:
     bool GetIsNull() const override;
     void SetIsNull(bool isNull) override;
 
-    // Becomes a copy, also of what wasn't sent yet. A source without an instance changes nothing;
-    // one that is neither of the same type nor of a subtype raises EError.
-    virtual void Assign(TOraObject& source);
+    // Becomes a copy, also of what wasn't sent yet, and keeps nothing else. The source may be a part
+    // of this value, or belong to another session, from which nothing is needed afterwards: the copy
+    // has types and large values of its own session. A source that is neither of the same type nor of
+    // a subtype raises EError and changes nothing.
+    void Assign(TOraObject& source);
+    // A copy that stands by itself. That of a REF leads to the same object, or is that object.
+    TRef<TOraObject> MakeCopy(bool followRef = false);
     void CopyFrom(TOraObjectValue& source) override { Assign(static_cast<TOraObject&>(source)); }
 
     // --- Objects that stand in tables of their own, by way of the object cache of a client
@@ -124,6 +128,7 @@ public:
 
 protected:
     friend class TOraParts;
+    friend class TOraAnyData;  // a value holds another one
 
     ~TOraObject() override = default;
 
@@ -149,8 +154,13 @@ protected:
     virtual void SendContents() { parts_.Send(); }
     virtual void ReadBack() { parts_.ReadBack(); }
 
+    // Assign, for a source that stands by itself.
+    virtual void Replace(TOraObject& source);
     void CheckSource(TOraObject& source);  // of a copy
+    // Whether an instance can be copied as a whole, and not only its parts one by one.
+    bool SharesFormOf(const TOraObject& source) const;
     void CopyPart(const TOraObject& source, int32_t index);
+    virtual void LoadContents() { parts_.Load(); }  // for a copy in another session
 
     void Check(int32_t status) const { svcCtx_->Check(status); }
     const TOciTable& API() const { return svcCtx_->API; }

@@ -14,6 +14,8 @@ namespace {
 
 constexpr std::string_view UnknownDataType = "Unknown data type";
 constexpr int32_t Int32Digits = 9;
+constexpr int32_t Utf8CharSize = 4;
+constexpr int32_t LongestField = 65534;  // lengths are 16-bit
 
 struct TSessionTypes {
     std::mutex Mutex;
@@ -153,6 +155,7 @@ private:
 
         const auto code = uint16_t(Get(param, AttrTypeCode));
         auto size = int32_t(Get(param, AttrDataSize));
+        int32_t characters = 0;
         int32_t precision = 0, scale = 0;
         bool isNational = false;
         TRef<TOraType> own;
@@ -161,9 +164,7 @@ private:
             case tcVarchar:
             case tcFixedString:
             case tcNationalFixedString:
-            case tcNationalString:
-                if (auto characters = isRelease9_ ? int32_t(Get(param, AttrCharSize)) : 0) size = characters;
-                [[fallthrough]];
+            case tcNationalString: characters = isRelease9_ ? int32_t(Get(param, AttrCharSize)) : 0; [[fallthrough]];
             case TypeClob:
             case tcNationalClob: isNational = isRelease9_ && Get(param, AttrCharsetForm) == 2; break;
             case tcNumber:
@@ -179,7 +180,11 @@ private:
             case tcTable: own = TOraType::Get(svcCtx_, FullName(param, AttrSchemaName, AttrTypeName)); break;
             default: break;
         }
-        TOraType::SetAttributeType(svcCtx_, a, code, isNational, size, precision, scale, std::move(own));
+        // Whether a text was declared in bytes or in characters isn't told: it may hold a character
+        // for each byte. National ones always count characters.
+        const int32_t longest = isNational && characters ? characters : std::max(size, characters);
+        TOraType::SetAttributeType(svcCtx_, a, code, isNational, longest, precision, scale, std::move(own));
+        if (a.Fixed) a.Characters = uint16_t(characters ? characters : size);
         // Direct sessions tell which objects are held by handle; a library has those that may
         // be of a subtype so.
         if (code == tcObject) {
@@ -276,10 +281,11 @@ void TOraType::SetAttributeType(const TSvcCtxRef& svcCtx, TOraAttribute& a, uint
         case tcFixedString:
         case tcNationalFixedString:
         case tcNationalString: {
-            constexpr int32_t longest = 65534;
-            a.Length = uint16_t(std::clamp(size, 0, longest));
             a.Fixed = typeCode == tcFixedString || typeCode == tcNationalFixedString;
             isNational |= typeCode == tcNationalFixedString || typeCode == tcNationalString;
+            // The same room that the fields of plain columns have for so many characters.
+            const int32_t width = !wide ? Utf8CharSize : isNational ? 1 : 2;
+            a.Length = uint16_t(std::clamp(size * width, 0, LongestField));
             const uint16_t dataType = wide ? fdtWideString : fdtString;
             const uint16_t nationalType = wide ? fdtWideNString : fdtNString;
             return set(dataType, wide ? 2 * a.Length + 2 : a.Length + 1, 8, isNational ? nationalType : dataType);
@@ -288,13 +294,12 @@ void TOraType::SetAttributeType(const TSvcCtxRef& svcCtx, TOraAttribute& a, uint
             size *= 2;  // as text it is hexadecimal
             a.Length = uint16_t(size);
             return set(wide ? fdtWideString : fdtString, wide ? 2 * size + 2 : size + 1, 8, fdtVarBytes);
+        case tcInteger: return set(fdtInt64, 8, 22);
         case tcNumber:
-        case tcInteger:
         case tcDecimal:
             a.Length = uint16_t(precision);
             a.Scale = uint16_t(std::abs(scale));
-            if (precision <= Int32Digits && scale == 0 && (precision > 0 || typeCode == tcInteger))
-                return set(fdtInt32, 4, 22);
+            if (precision > 0 && precision <= Int32Digits && scale == 0) return set(fdtInt32, 4, 22);
             return set(fdtFloat, 8, 22);
         case tcFloat:
         case tcDouble: return set(fdtFloat, 8, 22);

@@ -29,6 +29,7 @@ inline bool IsDirect(const TOCISvcCtx& svcCtx) { return svcCtx.Home.IsDirect(); 
 
 struct TOraAttribute final : TAttribute {
     uint16_t TypeCode = 0;
+    uint16_t Characters = 0;  // that a CHAR has at least; Length is the room of a field for it
     // An object whose attributes stand in the memory of the one around it. Others, of types that
     // may have subtypes, are held by handle.
     bool IsEmbedded = false;

@@ -51,37 +51,64 @@ TOraParts::TPart TOraParts::New(int32_t index) const {
     return part;
 }
 
+TOraParts::TEntries::iterator TOraParts::Position(int32_t index) const {
+    return std::ranges::lower_bound(entries_, index, {}, &TEntry::Index);
+}
+
+const TOraParts::TPart* TOraParts::FindPart(int32_t index) const {
+    const auto found = Position(index);
+    return found == entries_.end() || found->Index != index ? nullptr : &found->Part;
+}
+
 TSharedObject& TOraParts::Get(int32_t index) {
-    auto found = parts_.find(index);
-    if (found == parts_.end()) found = parts_.emplace(index, New(index)).first;
-    return *found->second.Value();
+    if (TSharedObject* part = Find(index)) return *part;
+    TPart part = New(index);
+    return *entries_.insert(Position(index), {index, std::move(part)})->Part.Value();
+}
+
+void TOraParts::Put(int32_t index, TOraObject& object) {
+    Free(index, false);
+    object.FreeObject();
+    entries_.insert(Position(index), {index, {.Object = TRef<TOraObject>(&object)}});
+    object.owner_ = &owner_;
+    object.index_ = index;
 }
 
 TSharedObject* TOraParts::Find(int32_t index) const {
-    const auto found = parts_.find(index);
-    return found == parts_.end() ? nullptr : found->second.Value();
+    const TPart* part = FindPart(index);
+    return part ? part->Value() : nullptr;
 }
 
 // ---------------------------------------------------------------- the end of a part
 
 // Whoever still holds the value of a part has an empty one from then on.
+void TOraParts::Release(TEntry& entry) noexcept {
+    if (!entry.Part.Object) return;
+    entry.Part.Object->parts_.Free();
+    entry.Part.Object->owner_ = nullptr;
+}
+
 void TOraParts::Free() noexcept { FreeFrom(INT32_MIN); }
 
 void TOraParts::FreeFrom(int32_t index) noexcept {
-    while (!parts_.empty() && parts_.rbegin()->first >= index) Free(parts_.rbegin()->first, false);
+    while (!entries_.empty() && entries_.back().Index >= index) {
+        TEntry gone = std::move(entries_.back());
+        entries_.pop_back();
+        Release(gone);
+    }
 }
 
 void TOraParts::Free(int32_t index, bool closeGap) noexcept {
-    if (auto part = parts_.extract(index); part && part.mapped().Object) {
-        part.mapped().Object->parts_.Free();
-        part.mapped().Object->owner_ = nullptr;
+    auto next = Position(index);
+    if (next != entries_.end() && next->Index == index) {
+        TEntry gone = std::move(*next);
+        next = entries_.erase(next);
+        Release(gone);
     }
     if (!closeGap) return;
-    for (auto next = parts_.upper_bound(index); next != parts_.end();) {
-        auto part = parts_.extract(next++);
-        if (part.mapped().Object) part.mapped().Object->index_ = part.key() - 1;
-        --part.key();
-        parts_.insert(std::move(part));
+    for (; next != entries_.end(); ++next) {
+        --next->Index;
+        if (next->Part.Object) next->Part.Object->index_ = next->Index;
     }
 }
 
@@ -101,42 +128,71 @@ bool TOraParts::HasContents(int32_t index, const TPart& part) const {
 }
 
 bool TOraParts::HasContents(int32_t index) const {
-    const auto found = parts_.find(index);
-    return found != parts_.end() && HasContents(index, found->second);
+    const TPart* part = FindPart(index);
+    return part && HasContents(index, *part);
 }
 
 bool TOraParts::HaveContents() const {
-    return std::ranges::any_of(parts_, [this](const auto& part) { return HasContents(part.first, part.second); });
+    return std::ranges::any_of(entries_, [this](const TEntry& entry) { return HasContents(entry.Index, entry.Part); });
 }
 
 void TOraParts::Clear(int32_t index) {
-    const auto found = parts_.find(index);
-    if (found == parts_.end()) return;
-    const TPart& part = found->second;
-    if (part.Object) part.Object->ClearContents();
-    else if (part.Lob) part.Lob->Clear();
-    else part.File->SetFileNames({}, {});
+    const TPart* part = FindPart(index);
+    if (!part) return;
+    if (part->Object) part->Object->ClearContents();
+    else if (part->Lob) part->Lob->Clear();
+    else part->File->SetFileNames({}, {});
 }
 
 void TOraParts::Clear() {
-    for (const auto& [index, part] : parts_) Clear(index);
+    for (const auto& [index, part] : entries_) Clear(index);
+}
+
+namespace {
+
+// Whether values of the type can hold something that has contents of its own.
+bool HoldsLargeValues(const TOraType& type) {
+    return std::ranges::any_of(type.Attributes, [](const auto& attribute) {
+        const uint16_t kind = attribute->DataType;
+        if (HasLocator(kind) || kind == fdtXML || kind == fdtAnyData) return true;
+        return kind != fdtReference && attribute->ObjectType &&
+               HoldsLargeValues(static_cast<const TOraType&>(*attribute->ObjectType));
+    });
+}
+
+}  // namespace
+
+void TOraParts::Load() {
+    const TOraType* type = owner_.OraType();
+    if (!HoldsLargeValues(*type)) return;
+    for (int32_t i = 0; owner_.HasPart(i); ++i) {
+        const TOraPlace place = owner_.PartPlace(i, ToRead);
+        if (type->IsCollection() && !place.Slot) break;
+        const uint16_t kind = place.Attribute->DataType;
+        if (place.IsNull || kind == fdtReference || !(IsStructuredType(kind) || HasLocator(kind))) continue;
+        TSharedObject& part = Get(i);
+        if (IsStructuredType(kind)) static_cast<TOraObject&>(part).LoadContents();
+        else static_cast<TOraLob&>(part).CheckValue();
+    }
 }
 
 void TOraParts::Copy(const TOraParts& source) {
-    for (const auto& [index, part] : source.parts_) {
+    const bool isForeign = source.owner_.SvcCtx() != owner_.SvcCtx();
+    for (const auto& [index, part] : source.entries_) {
         if (!owner_.HasPart(index)) continue;  // of a subtype
         if (part.Object) {
             static_cast<TOraObject&>(Get(index)).CopyContents(*part.Object);
         } else if (part.Lob) {
-            if (part.Lob->IsSetHere()) static_cast<TPartLob&>(Get(index)).Assign(*part.Lob);
-        } else if (source.IsSetHere(index, *part.File)) {
+            if (part.Lob->IsSetHere() || (isForeign && !part.Lob->IsNull()))
+                static_cast<TPartLob&>(Get(index)).Assign(*part.Lob);
+        } else if (isForeign || source.IsSetHere(index, *part.File)) {
             static_cast<TOraFile&>(Get(index)).SetFileNames(part.File->GetFileDir(), part.File->GetFileName());
         }
     }
 }
 
 void TOraParts::Send() {
-    for (const auto& [index, part] : parts_) {
+    for (const auto& [index, part] : entries_) {
         if (part.Object) {
             part.Object->SendContents();
             continue;
@@ -157,7 +213,7 @@ void TOraParts::Send() {
 
 // What came back is read before the LOBs that were sent go: they may be the same ones.
 void TOraParts::ReadBack() {
-    for (const auto& [index, part] : parts_) {
+    for (const auto& [index, part] : entries_) {
         if (part.Object) {
             part.Object->ReadBack();
             continue;

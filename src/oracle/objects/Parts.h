@@ -1,7 +1,7 @@
 // The parts of a structured value that are values themselves.
 #pragma once
 
-#include <map>
+#include <vector>
 
 #include "oracle/File.h"
 #include "oracle/objects/Place.h"
@@ -40,8 +40,9 @@ public:
 
     // EConvertError "Cannot convert type to Object" for plain values.
     TSharedObject& Get(int32_t index);
-    TSharedObject* Find(int32_t index) const;  // null: nobody has asked for it
-    bool IsEmpty() const { return parts_.empty(); }
+    void Put(int32_t index, TOraObject& object);  // which loses what it was
+    TSharedObject* Find(int32_t index) const;     // null: nobody has asked for it
+    bool IsEmpty() const { return entries_.empty(); }
 
     void Free() noexcept;
     void Free(int32_t index, bool closeGap) noexcept;  // others move up to the gap
@@ -52,9 +53,13 @@ public:
     bool HasContents(int32_t index) const;
     void Clear();  // they become NULL, with the value around them
     void Clear(int32_t index);
-    void Copy(const TOraParts& source);  // what was set there
-    void Send();                         // into the instance
-    void ReadBack();                     // what a run has brought
+    // Fetches LOBs, files and documents of the instance, however deep they stand.
+    void Load();
+    // What was set there. A locator of another session is of no use here, so that what was loaded
+    // there counts as set.
+    void Copy(const TOraParts& source);
+    void Send();      // into the instance
+    void ReadBack();  // what a run has brought
 
 private:
     struct TPart {  // one of them
@@ -68,8 +73,17 @@ private:
     bool IsSetHere(int32_t index, TOraFile& file) const;
     bool HasContents(int32_t index, const TPart& part) const;
 
+    struct TEntry {
+        int32_t Index;
+        TPart Part;
+    };
+    using TEntries = std::vector<TEntry>;
+    TEntries::iterator Position(int32_t index) const;  // of the first that isn't before the index
+    const TPart* FindPart(int32_t index) const;
+    void Release(TEntry& entry) noexcept;
+
     const TOraObject& owner_;
-    std::map<int32_t, TPart> parts_;
+    mutable TEntries entries_;  // by index
 };
 
 }  // namespace lumaris

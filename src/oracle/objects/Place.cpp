@@ -139,7 +139,7 @@ std::string TOraPlace::AsText(bool fillFixed) const {
     std::string text = TextFromOCI(bytes.data(), bytes.size(), SvcCtx->Environment->Unicode);
     if (fillFixed && Attribute->Fixed) {
         const size_t length = Utf8ToUtf16(text).size();
-        if (length < Attribute->Length) text.append(Attribute->Length - length, ' ');
+        if (length < Attribute->Characters) text.append(Attribute->Characters - length, ' ');
     }
     return text;
 }
@@ -334,7 +334,8 @@ void TOraPlace::SetRawValue(const void* value) const {
 void TOraPlace::CopyFrom(const TOraPlace& source) const {
     NeedSlot();
     if (HasLocator(Type())) return SetLocator(source.Handle());
-    if (IsText()) return AssignString(source.AsBytes());
+    const bool sameText = IsRaw() || source.SvcCtx->Environment->Unicode == SvcCtx->Environment->Unicode;
+    if (IsText()) return sameText ? AssignString(source.AsBytes()) : SetText(source.AsText());
     if (Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ) return SetTimeStamp(source.AsTimeStamp());
     if (Type() == fdtIntervalYM || Type() == fdtIntervalDS) return SetInterval(source.AsInterval());
     std::memcpy(Slot, source.Slot, Attribute->DataSize);

@@ -34,8 +34,10 @@ struct TOraPlace {
     void* Collection = nullptr;  // of an element
     int32_t Index = 0;
 
+    const TOraType* OwnType = nullptr;  // of a value of its own
+
     // The value of its own whose handle stands in the cell.
-    static TOraPlace OfInstance(const TOCISvcCtx& svcCtx, void** cell);
+    static TOraPlace OfInstance(const TOCISvcCtx& svcCtx, void** cell, const TOraType* type);
     // An attribute or element of the structured value here, which is of the type; from 0.
     TOraPlace Part(const TOraType& type, int32_t index, TAccess access) const;
 
@@ -43,6 +45,8 @@ struct TOraPlace {
     void MakeInstance(const TOraType& type) const;
 
     void* Handle() const { return Slot && !IsEmbedded ? Load<void*>(Slot) : nullptr; }
+    // What was inside of a NULL is gone: an object that is no longer NULL begins with attributes
+    // that are.
     void SetNull(bool isNull) const;
     // As the call interface takes it: the address of a number or date, or the handle of anything else.
     const void* RawValue() const;
@@ -77,6 +81,8 @@ struct TOraPlace {
     bool IsRaw() const { return Attribute && Attribute->TypeCode == 95; }
 
 private:
+    const TOraType* Structure() const;
+    void Empty(const TOraType& type) const;
     TOraPlace Element(const TOraType& type, int32_t index, TAccess access) const;
     TOraPlace AttributeOf(const TOraType& type, size_t index, TAccess access) const;
     void* Descriptor() const;  // of a date-time or interval, or of a LOB; made when it is missing

@@ -32,7 +32,7 @@ TFieldDesc& AddObjectField(TData& data, const std::string& name, uint16_t dataTy
 TTableData::TTableData() : TMemData(ObjectRules()) { SetEmptyStrToNull = true; }
 
 void TTableData::InternalOpen(bool reopen) {
-    fetched_ = 0;
+    fetched_ = nextIndex_ = 0;
     eof_ = false;  // until somebody has looked
     if (!reopen) InitFields();
 }
@@ -73,18 +73,21 @@ void TTableData::ReadElement(uint8_t* record, int32_t index) {
 }
 
 bool TTableData::FetchBlock(bool fetchBack) {
-    if (fetchBack || !table_ || table_->GetIsNull() || fetched_ >= table_->GetSize()) return false;
+    if (fetchBack || !table_ || table_->GetIsNull()) return false;
+    const int32_t end = table_->End();
+    while (nextIndex_ < end && !table_->GetItemExists(nextIndex_)) ++nextIndex_;  // deleted before
+    if (nextIndex_ >= end) return false;
     TBlock* block = BlockMan().AllocBlock(1);
     uint8_t* record = BlockMan().Record(block, 0);
     try {
         InitRecord(record);
-        ReadElement(record, fetched_);
+        ReadElement(record, nextIndex_);
     } catch (...) {
         FreeBlockValues(block);
         BlockMan().FreeBlock(block);
         throw;
     }
-    ++fetched_;
+    ++fetched_, ++nextIndex_;
     LinkBlock(block, 1);
     return true;
 }
@@ -92,8 +95,12 @@ bool TTableData::FetchBlock(bool fetchBack) {
 void TTableData::PutRecord(const uint8_t* record) {
     TMemData::PutRecord(record);
     const TFieldDesc& field = FieldDescs()[0];
-    if (field.IsSharedObject) return;  // written through the value itself
     const int32_t index = IndexOf(record);
+    if (field.IsSharedObject) {
+        if (auto* value = static_cast<TOraObject*>(SlotObject(field.Value(record))))
+            table_->ExchangeItem(index, *value);
+        return field.SetNullIn(CurrentRecord(), table_->GetItemIsNull(index));
+    }
     if (field.IsNullIn(record)) return table_->SetItemIsNull(index, true);
     TVariant value = GetFieldAsVariant(field, const_cast<uint8_t*>(record));
     switch (field.DataType) {
@@ -109,10 +116,13 @@ void TTableData::PutRecord(const uint8_t* record) {
 
 void TTableData::DoInsertRecord(uint8_t* record) {
     while (FetchBlock(false)) {}  // new ones come behind those that are there
-    const int32_t index = table_->GetSize();
-    table_->SetSize(index + 1);
-    ++fetched_;
-    if (FieldDescs()[0].IsSharedObject) ReadElement(record, index);
+    const int32_t index = nextIndex_;
+    const TFieldDesc& field = FieldDescs()[0];
+    if (table_->GetIsNull()) table_->SetIsNull(false);
+    if (field.IsSharedObject) table_->GetItemAsObject(index);
+    else table_->SetSize(index + 1);
+    ++fetched_, ++nextIndex_;
+    if (field.IsSharedObject && !SlotObject(field.Value(record))) ReadElement(record, index);
     SetIndexOf(record, index);
 }
 
@@ -122,14 +132,31 @@ void TTableData::DoDeleteRecord(uint8_t* record) {
     const int32_t index = IndexOf(record);
     table->DeleteItem(index);
     --fetched_;
-    // Those behind it have moved up, and their values look at other elements.
-    for (TItem* item = GetFirstItem(); item; item = BlockMan().Next(item)) {
-        uint8_t* other = item->Record();
-        if (other == record) continue;
-        const int32_t now = IndexOf(other) - (IndexOf(other) > index);
-        if (FieldDescs()[0].IsSharedObject) ReadElement(other, now);
-        SetIndexOf(other, now);
-    }
+    if (!IsDirect(*table_->SvcCtx())) return;
+    --nextIndex_;
+    // Those behind it have moved up.
+    for (TItem* item = GetFirstItem(); item; item = BlockMan().Next(item))
+        if (const int32_t other = IndexOf(item->Record()); other > index) SetIndexOf(item->Record(), other - 1);
+}
+
+void TTableData::CreateComplexField(uint8_t* record, const TFieldDesc& field) {
+    if (!IsStructuredType(field.DataType)) return TMemData::CreateComplexField(record, field);
+    auto value =
+        NewOraObject(field.DataType, table_->SvcCtx(), TRef<TOraType>(static_cast<TOraType*>(field.ObjectType.Get())));
+    Store<TSharedObject*>(field.Value(record), value.Detach());
+}
+
+void TTableData::CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc& field) {
+    if (!IsStructuredType(field.DataType)) return TMemData::CopyComplexField(source, dest, field);
+    auto* from = static_cast<TOraObject*>(SlotObject(field.Value(source)));
+    auto* to = static_cast<TOraObject*>(SlotObject(field.Value(dest)));
+    if (from && to) to->Assign(*from);
+}
+
+void TTableData::SetNull(const TFieldDesc& field, uint8_t* record, bool isNull) {
+    TMemData::SetNull(field, record, isNull);
+    if (!isNull || field.HasParent() || !field.IsSharedObject) return;
+    if (auto* value = static_cast<TOraObject*>(SlotObject(field.Value(record)))) value->SetIsNull(true);
 }
 
 // ---------------------------------------------------------------- REFs
@@ -165,6 +192,10 @@ bool TRefData::FetchBlock(bool fetchBack) {
 void TRefData::DoUpdateRecord(uint8_t*) {
     ref_->MarkUpdate();
     ref_->Flush();
+}
+
+void TRefData::CreateComplexField(uint8_t* record, const TFieldDesc& field) {
+    Store<TSharedObject*>(field.Value(record), TRef<TSharedObject>(ref_).Detach());
 }
 
 }  // namespace lumaris

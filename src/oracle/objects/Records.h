@@ -27,6 +27,10 @@ protected:
     bool FetchBlock(bool fetchBack) override;
     void DoInsertRecord(uint8_t* record) override;
     void DoDeleteRecord(uint8_t* record) override;
+    // Records to be edited have values of their own, which become the elements.
+    void CreateComplexField(uint8_t* record, const TFieldDesc& field) override;
+    void CopyComplexField(const uint8_t* source, uint8_t* dest, const TFieldDesc& field) override;
+    void SetNull(const TFieldDesc& field, uint8_t* record, bool isNull) override;
 
 private:
     // The index of the element stands behind the null flags.
@@ -36,7 +40,8 @@ private:
 
     TRef<TOraArray> table_;
     int32_t indexPosition_ = 0;
-    int32_t fetched_ = 0;  // elements that have a record
+    int32_t fetched_ = 0;    // elements that have a record
+    int32_t nextIndex_ = 0;  // of those that have none yet
 };
 
 // The object behind a REF as the only record: the field "REF" and one for each attribute. There is
@@ -59,6 +64,7 @@ protected:
     void InternalInitFieldDescs() override;
     bool FetchBlock(bool fetchBack) override;
     void DoUpdateRecord(uint8_t* record) override;
+    void CreateComplexField(uint8_t* record, const TFieldDesc& field) override;  // shares the REF
 
 private:
     TRef<TOraRef> ref_;

@@ -51,6 +51,7 @@ void** TOraRef::GetIndicatorPtr() {
 void TOraRef::Pin() const {
     if (target_) throw EAssertionFailed("The object is fetched already");
     if (GetIsNull()) throw EError("OCIRef is not assigned");
+    if (!SvcCtx()->Handle()) throw EError("Session is not connected");
     constexpr int32_t latest = 3, noLock = 1;
     void* ref = GetOCIRef();
     int32_t status = IsDirect(*SvcCtx())
@@ -63,22 +64,25 @@ void TOraRef::Pin() const {
 
 TOraPlace TOraRef::AttributesPlace(TAccess) const {
     if (!target_ && !GetIsNull()) Pin();
-    return TOraPlace::OfInstance(*SvcCtx(), &target_);
+    return TOraPlace::OfInstance(*SvcCtx(), &target_, OraType());
 }
 
-void TOraRef::Assign(TOraObject& source) {
+void TOraRef::Replace(TOraObject& source) {
     auto* ref = dynamic_cast<TOraRef*>(&source);
-    if (!ref) return TOraObject::Assign(source);
-    if (ref == this) return;
+    if (!ref) return TOraObject::Replace(source);
     CheckSource(source);
     if (ref->GetIsNull()) return SetIsNull(true);
+    if (IsDirect(*SvcCtx()) != IsDirect(*ref->SvcCtx())) throw EError("REFs don't go from direct sessions to others");
     Unpin();
     if (!IsDirect(*SvcCtx())) {
         void* copy = nullptr;
         Check(API().OCIRefAssign(Env(), Err(), ref->GetOCIRef(), &copy));
-        return AttachInstance(copy);
+        if (!IsPart()) return AttachInstance(copy);
+        const TOraPlace place = OwnPlace(ToSet);
+        return Store<void*>(place.Slot, copy);
     }
     AllocObject();
+    if (IsPart()) OwnPlace(ToSet);
     Check(API().OCIObjectCopy(Env(), Err(), SvcCtx()->Handle(), ref->GetOCIRef(), nullptr, GetOCIRef(), nullptr,
                               OraType()->Descriptor, DurationSession, 0));
 }

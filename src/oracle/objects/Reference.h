@@ -21,11 +21,12 @@ public:
     void AllocObject() override;  // a REF that leads nowhere
     bool GetIsNull() const override;
     void SetIsNull(bool isNull) override;  // only true has an effect
-    void Assign(TOraObject& source) override;
     void BeforeBind(const TSvcCtxRef& svcCtx) override;
     void** GetIndicatorPtr() override;
 
 protected:
+    void Replace(TOraObject& source) override;
+    void LoadContents() override {}
     void DropInstance() override;
     TOraPlace AttributesPlace(TAccess access) const override;
     // What is set in the object behind it is not a part of the REF.

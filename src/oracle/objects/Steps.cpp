@@ -38,9 +38,10 @@ void ExtendCollection(const TOCISvcCtx& svcCtx, void* collection, const TOraType
                                               empty.empty() ? nullptr : empty.data(), indicators.data(), collection));
 }
 
-TOraPlace TOraPlace::OfInstance(const TOCISvcCtx& svcCtx, void** cell) {
+TOraPlace TOraPlace::OfInstance(const TOCISvcCtx& svcCtx, void** cell, const TOraType* type) {
     TOraPlace place;
     place.SvcCtx = &svcCtx;
+    place.OwnType = type;
     if (!*cell) return place;
     place.Slot = reinterpret_cast<uint8_t*>(cell);
     place.Indicator = static_cast<int16_t*>(IndicatorsOf(svcCtx, *cell));
@@ -98,17 +99,43 @@ TOraPlace TOraPlace::Part(const TOraType& type, int32_t index, TAccess access) c
     if (access != ToRead) MakeInstance(type);
     TOraPlace place = type.IsCollection() ? Element(type, index, access) : AttributeOf(type, size_t(index), access);
     if (!place.Slot) return place;
-    if (access == ToSet) Store<int16_t>(place.Indicator, 0);
+    if (access == ToSet) place.SetNull(false);
     place.IsNull = IsNull || Load<int16_t>(place.Indicator) != 0;
     return place;
+}
+
+// Of an object or collection that has memory; null for others.
+const TOraType* TOraPlace::Structure() const {
+    const TOraType* type = Attribute ? TypeOf(*Attribute) : OwnType;
+    if (!type || (!Handle() && !IsEmbedded)) return nullptr;
+    const uint16_t kind = Attribute ? Attribute->DataType : type->DataType;
+    return kind == fdtObject || kind == fdtArray || kind == fdtTable ? type : nullptr;
+}
+
+void TOraPlace::Empty(const TOraType& type) const {
+    void* handle = Handle();
+    if (type.IsCollection()) {
+        int32_t size = 0;
+        SvcCtx->Check(SvcCtx->API.OCICollSize(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), handle, &size));
+        if (size) SvcCtx->Check(SvcCtx->API.OCICollTrim(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), size, handle));
+    } else {
+        auto* indicators = static_cast<uint8_t*>(IsEmbedded ? Indicator : IndicatorsOf(*SvcCtx, handle));
+        for (size_t i = 0; i < type.Attributes.size(); ++i)
+            Store<int16_t>(indicators + type.Attribute(i).IndicatorOffset, -1);
+    }
 }
 
 // An object held by handle has a flag of its own besides that of the attribute.
 void TOraPlace::SetNull(bool isNull) const {
     if (!Indicator) return;
+    const bool hasFlag = Attribute && Attribute->DataType == fdtObject && Handle();
+    void* own = hasFlag ? IndicatorsOf(*SvcCtx, Handle()) : Indicator;
+    const TOraType* type = Structure();
+    const bool wasNull = Load<int16_t>(Indicator) != 0 || Load<int16_t>(own) != 0;
+    // A NULL collection may have got elements that are NULL too.
+    if (type && (isNull || (wasNull && !type->IsCollection()))) Empty(*type);
     Store<int16_t>(Indicator, isNull ? -1 : 0);
-    if (!Attribute || Attribute->DataType != fdtObject || !Handle()) return;
-    Store<int16_t>(IndicatorsOf(*SvcCtx, Handle()), isNull ? -1 : 0);
+    Store<int16_t>(own, isNull ? -1 : 0);
 }
 
 }  // namespace lumaris

@@ -84,15 +84,16 @@ void TOraXML::SetIsNull(bool) {
     if (IsPart()) OwnPlace(ToRead).SetNull(true);
 }
 
-void TOraXML::Assign(TOraObject& source) {
+void TOraXML::Replace(TOraObject& source) {
     auto* document = dynamic_cast<TOraXML*>(&source);
     if (!document) throw EError("Type of object must be XML");
-    if (document != this) SetAsString(document->GetAsString());
+    SetAsString(document->GetAsString());
 }
 
 void TOraXML::CopyContents(const TOraObject& source) {
     const auto& document = static_cast<const TOraXML&>(source);
-    if (document.state_ == Set) SetAsString(document.text_);
+    const bool isForeign = document.SvcCtx() != SvcCtx();
+    if (document.state_ == Set || (isForeign && document.state_ == Read)) SetAsString(document.text_);
 }
 
 void TOraXML::LoadFromStream(std::istream& stream) {

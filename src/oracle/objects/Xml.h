@@ -30,7 +30,6 @@ public:
     void FreeObject() override;
     bool GetIsNull() const override;
     void SetIsNull(bool) override;  // null either way
-    void Assign(TOraObject& source) override;
     void TakeInstance(void* instance) override;
 
     // What the server's own document can do, by way of a client library; direct sessions raise
@@ -48,7 +47,9 @@ protected:
     void CheckKind(const TOraType& type) const override;
     bool HasContents() const override { return state_ == Set && !text_.empty(); }
     void ClearContents() override { SetAsString({}); }
+    void Replace(TOraObject& source) override;
     void CopyContents(const TOraObject& source) override;
+    void LoadContents() override { GetAsString(); }
     void SendContents() override;
     void ReadBack() override { state_ = Unread; }
 

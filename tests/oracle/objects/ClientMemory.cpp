@@ -79,6 +79,13 @@ struct TType {
 const TType Tag{"TAG", 108, {{"NO", 2}, {"WORD", 9, 10}}, true, sizeof(TTag), 3};
 const TType Tags{"TAGS", 122, {{"", 108, 0, &Tag}}};
 const TType Note{"NOTE", 108, {{"TEXT", 9, 10}}, false, sizeof(TNote), 2};
+// An ANYDATA: the memory of an object with its null structure.
+struct TAny {
+    const TType* Type = nullptr;
+    TBytes Value;
+    std::vector<int16_t> Nulls;
+};
+const TType Any{"ANYDATA", 58, {}, true, sizeof(void*)};
 const TType Item{"ITEM",
                  108,
                  {{"ID", 2},
@@ -133,7 +140,7 @@ struct TLibrary {
             case oci::AttrTypeCode: Store<uint16_t>(value, part ? part->Code : type.Code); break;
             case oci::AttrName: text(part ? part->Name : type.Name); break;
             case oci::AttrTypeName: text(part->Type->Name); break;
-            case oci::AttrSchemaName: text("SCOTT"); break;
+            case oci::AttrSchemaName: text(type.Code == 58 ? "SYS" : "SCOTT"); break;
             case oci::AttrSupertypeName: text(""); break;
             case oci::AttrIsFinalType: Store<uint8_t>(value, type.IsFinal); break;
             case oci::AttrNumTypeAttrs: Store<uint16_t>(value, uint16_t(type.Parts.size())); break;
@@ -187,7 +194,7 @@ struct TLibrary {
         t.OCIAttrGet1 = AttrGet;
         t.OCITypeByName = [](void*, void*, const void*, const void*, uint32_t, const void* name, uint32_t size,
                              const void*, uint32_t, uint16_t, int32_t, void** type) -> int32_t {
-            for (const TType* known : {&Tag, &Tags, &Note, &Item})
+            for (const TType* known : {&Tag, &Tags, &Note, &Item, &Any})
                 if (std::string_view(static_cast<const char*>(name), size) == known->Name)
                     *type = const_cast<TType*>(known);
             return oci::Success;
@@ -239,6 +246,29 @@ struct TLibrary {
         };
         t.OCICollAssign = [](void*, void*, const void* source, void* target) -> int32_t {
             static_cast<TTags*>(target)->Elements = static_cast<const TTags*>(source)->Elements;
+            return oci::Success;
+        };
+        t.OCIAnyDataConvert = [](void*, void*, uint16_t, void* type, uint16_t, const void* indicators,
+                                 const void* value, uint32_t, void** any) -> int32_t {
+            const auto& shape = *static_cast<TType*>(type);
+            auto *bytes = static_cast<const uint8_t*>(value), *nulls = static_cast<const uint8_t*>(indicators);
+            TAny made{&shape, TBytes(bytes, bytes + shape.Size), std::vector<int16_t>(shape.Indicators)};
+            std::memcpy(made.Nulls.data(), nulls, 2 * shape.Indicators);
+            *any = Make<TAny>(std::move(made));
+            library->Instances[*any] = {0};
+            return oci::Success;
+        };
+        t.OCIAnyDataGetType = [](void*, void*, void* any, uint16_t* code, void** type) -> int32_t {
+            *code = 108;
+            *type = const_cast<TType*>(static_cast<TAny*>(any)->Type);
+            return oci::Success;
+        };
+        t.OCIAnyDataAccess = [](void*, void*, void* any, uint16_t, void*, void* indicators, void* value,
+                                uint32_t* size) -> int32_t {
+            auto& held = *static_cast<TAny*>(any);
+            Store<void*>(indicators, held.Nulls.data());
+            Store<void*>(value, held.Value.data());
+            *size = uint32_t(held.Value.size());
             return oci::Success;
         };
         t.OCIDescriptorAlloc = [](const void*, void** descriptor, uint32_t type, size_t, void**) -> int32_t {
@@ -331,6 +361,21 @@ TEST(ObjectsOfClients, AreStructures) {
         EXPECT_TRUE(each->GetAttrIsNull("old[0]"));
         EXPECT_EQ(each->GetAttrAsString("extra.text"), "more");
     }
+}
+
+TEST(ObjectsOfClients, GoIntoAnyDataWithTheirNullStructure) {
+    TLibrary library(19300);
+    auto tag = MakeRef<TOraObject>(library.SvcCtx, TOraType::Get(library.SvcCtx, "tag"));
+    tag->SetAttrAsInteger("no", 5);
+    auto any = MakeRef<TOraAnyData>(library.SvcCtx);
+    any->SetAsOraObject(*tag);
+    EXPECT_EQ(static_cast<TAny*>(any->GetInstance())->Nulls, (std::vector<int16_t>{0, 0, -1}));
+    TOraObject& held = any->GetAsOraObject();
+    EXPECT_EQ(held.GetAttrAsInteger("no"), 5);
+    EXPECT_TRUE(held.GetAttrIsNull("word"));
+    held.SetAttrAsString("word", "new");
+    any->BeforeBind(library.SvcCtx);
+    EXPECT_EQ(static_cast<TAny*>(any->GetInstance())->Nulls, (std::vector<int16_t>{0, 0, 0}));
 }
 
 // Clients before release 9 have no subtypes, character sets or timestamps to tell of.

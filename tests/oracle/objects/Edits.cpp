@@ -107,4 +107,47 @@ TEST_P(OraObjects, NewRecordsTakeEveryValue) {
     } catch (const EError& error) { EXPECT_STREQ(error.what(), "Unsupported Disconnected mode type"); }
 }
 
+// Types down; each attribute takes its longest or most awkward value by way of its field.
+TEST_P(OraObjects, FieldsHoldAllThatTheirAttributesCan) {
+    const struct {
+        const char *Name, *Type;
+        TVariant Value;
+        std::string Text;
+    } cases[] = {
+        {"B", "varchar2(40)", std::string(40, 'x'), "'" + std::string(40, 'x') + "'"},
+        {"C", "varchar2(10 char)", "\xE2\x82\xAC\xE2\x82\xAC\xF0\x9F\x98\x80",
+         "'\xE2\x82\xAC\xE2\x82\xAC\xF0\x9F\x98\x80'"},
+        {"N", "nvarchar2(4)", "\xE2\x82\xAC\xE2\x82\xAC\xC3\xA9x", "'\xE2\x82\xAC\xE2\x82\xAC\xC3\xA9x'"},
+        {"I", "integer", int64_t(-123456789012345678), "-123456789012345678"},
+        {"R", "raw(3)", TBytes{0x41, 0x42, 0xFF}, "4142FF"},
+        {"L", "blob", TBytes{0xFF, 0xD8, 0xFF}, "FFD8FF"},
+        {"D", "interval day(4) to second", "-365 01:02:03.500000", "-366 days, 22:57:56.500000"},
+    };
+    std::string type, text;
+    for (auto& each : cases) {
+        type += std::string(type.empty() ? "" : ", ") + each.Name + " " + each.Type;
+        text += std::string(text.empty() ? "" : ", ") + each.Text;
+    }
+    Run("create type card as object (" + type + ")");
+    Run("create table cards(v card)");
+    Run("insert into cards values (card(null, null, null, null, null, null, null))");
+    TQuery query(Connection, "select v from cards");
+    TOCIRecordSet& rows = query.Rows;
+    for (auto& each : cases)
+        rows.PutFieldAsVariant(rows.FieldByName("V." + std::string(each.Name)), rows.CurrentRecord(), each.Value);
+    EXPECT_THROW(rows.PutFieldAsVariant(rows.FieldByName("V.R"), rows.CurrentRecord(), "hello"), EConvertError);
+    Send("update cards set v = :v", query.Value<TOraObject>());
+    EXPECT_EQ(Ask("select object_text(v) from cards"), "CARD(" + text + ")");
+
+    TQuery back(Connection, "select v from cards");
+    for (const char* name : {"B", "C", "N"}) {
+        const TFieldDesc& field = back.Rows.FieldByName("V." + std::string(name));
+        std::vector<uint8_t> buffer(size_t(back.Rows.GetValueBufferSize(field)) + 100, 0xAA);
+        uint16_t length;
+        EXPECT_TRUE(back.Rows.GetField(field, back.Rows.CurrentRecord(), buffer.data(), length));
+        EXPECT_TRUE(std::all_of(buffer.end() - 100, buffer.end(), [](uint8_t b) { return b == 0xAA; })) << name;
+    }
+    EXPECT_EQ(back.Rows.GetFieldAsVariant(back.Rows.FieldByName("V.I"), back.Rows.CurrentRecord()), cases[3].Value);
+}
+
 }  // namespace lumaris

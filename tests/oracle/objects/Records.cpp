@@ -79,4 +79,40 @@ TEST_P(OraObjects, ObjectsInCollectionsAndBehindRefsHaveFields) {
     EXPECT_TRUE(data.GetEof());
 }
 
+TEST_P(OraObjects, ElementsThatAreObjectsAreAddedAndEdited) {
+    auto addresses = MakeRef<TOraNestTable>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "addrs"));
+    addresses->GetItemAsObject(0).SetAttrAsString("street", "first");
+    TTableData data;
+    data.SetTable(addresses);
+    data.Open();
+    const TFieldDesc& street = data.FieldByName("street");
+    for (const char* text : {"second", "third"}) {
+        TRecordBuffer record(data);
+        data.InitRecord(record);
+        data.CreateComplexFields(record, true);
+        data.PutFieldAsVariant(street, record, text);
+        data.AppendRecord(record);
+    }
+    auto edit = [&](const char* text, bool post) {
+        TRecordBuffer record(data);
+        data.GetRecord(record);
+        const TBytes old(record.Get(), record.Get() + data.RecordSize());
+        data.CreateComplexFields(record, false);
+        data.CopyComplexFields(old.data(), record, false);
+        data.PutFieldAsVariant(street, record, text);
+        if (post) data.PostRecord(record);
+        else data.CancelRecord(record);
+    };
+    edit("cancelled", false);
+    edit("3rd", true);
+    data.SetToBegin();
+    data.GetNextRecord();
+    edit("1st", true);
+    data.PutFieldAsVariant(street, data.CurrentRecord(), "1");  // the record still leads to the element
+    Run("create table saved(v addrs)");
+    Send("insert into saved values (:v)", *addresses);
+    EXPECT_EQ(Ask("select object_text(v) from saved"),
+              "ADDRS(ADDR('1', NULL, NULL), ADDR('second', NULL, NULL), ADDR('3rd', NULL, NULL))");
+}
+
 }  // namespace lumaris
