@@ -155,6 +155,11 @@ void TOCIAlerter::PrepareWait() {
     wait_.Prepare();
 }
 
+void TOCIAlerter::TakeSettings() {
+    listenConnection_.Assign(Connection());
+    listenConnection_.OnError = nullptr;
+}
+
 // Opens the session to listen in.
 void TOCIAlerter::Open() {
     listenConnection_.Connect();
@@ -189,13 +194,13 @@ void TOCIAlerter::Start() {
         FirstName();
         if (listener_ == std::this_thread::get_id()) {
             if (isJoined_) throw EError("Listening is being ended");
+            TakeSettings();
             beginsAgain_ = active_ = true;
             return;
         }
     }
     Join();  // of a thread that ends by itself
-    listenConnection_.Assign(Connection());
-    listenConnection_.OnError = nullptr;
+    TakeSettings();
     Open();
     try {
         isEnding_ = beginsAgain_ = false;

@@ -62,6 +62,7 @@ private:
     void RunForEachName(const std::string& sql);
     void RegisterEvents();
     void PrepareWait();
+    void TakeSettings();
     void Open();
     void Close() noexcept;
     void Join();

@@ -132,31 +132,30 @@ TEST_F(Handlers, RefusedSettingsAreForgotten) {
     }
 }
 
+class TFakeBreaks : public TFakeServer {
+public:
+    TFakeBreaks() {
+        table_.OCIBreak = [](void* svc, void*) -> int32_t {
+            EXPECT_EQ(H(svc).Type, uint32_t(oci::HandleSvcCtx));
+            return oci::Success;
+        };
+    }
+};
+
 TEST(SharedSession, MayBeBrokenWhileItComesAndGoes) {
-    TStandIn server;
-    SetDirectTable(&DirectTable());
+    TFakeBreaks server;
     TOCIConnection connection;
     connection.Direct = true;
-    connection.Server = server.Address();
-    connection.Username = server.User();
-    connection.Password = server.Password();
     std::atomic<bool> hasEnded = false;
     std::thread breaker([&] {
         while (!hasEnded) connection.BreakExec();
     });
-    for (int i = 0; i < 30; ++i) {
-        try {
-            connection.Disconnect();
-            connection.Connect();
-            connection.ExecuteInternalSQL("begin null; end;");
-        } catch (const EError&) {
-            // It was broken.
-        }
+    for (int i = 0; i < 20000; ++i) {
+        connection.Connect();
+        connection.Disconnect();
     }
     hasEnded = true;
     breaker.join();
-    connection.Disconnect();
-    SetDirectTable(nullptr);
 }
 
 TEST_F(Handlers, MayReconnectInsideOfACall) {
@@ -277,21 +276,22 @@ TEST_F(AlerterEvents, MayStopAndStartIt) {
     EXPECT_TRUE(Arrives("back"));
 }
 
-TEST_F(AlerterEvents, BeginsAgainAfterAnError) {
+TEST_F(AlerterEvents, BeginsAgainElsewhereAfterErrors) {
     TStandIn lost;
     Connection.Server = lost.Address();
     Alerter.OnEvent = [&](const std::string&, const std::string& message) { Heard.store(message); };
     std::atomic<int> errors = 0;
     Alerter.OnError = [&](std::exception_ptr) {
-        if (++errors < 3) Alerter.Start();
+        EXPECT_FALSE(Alerter.IsActive());
+        if (errors == 2) Connection.Server = Server.Address();
+        Alerter.Start();
+        ++errors;
     };
     Alerter.Start();
     lost.Stop();
     for (int i = 0; i < 400 && errors < 3; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(25));
-    EXPECT_EQ(errors, 3);
-    Connection.Server = Server.Address();
+    ASSERT_EQ(errors, 3);
     Connection.Connect();
-    Alerter.Start();
     EXPECT_TRUE(Arrives("back"));
 }
 
