@@ -119,6 +119,7 @@ void TQVCommand::ExecuteBatch(int32_t iters, int32_t offset) {
     for (const auto& param : params_)
         if (int64_t(offset) + iters > param->GetArraySize()) throw EError("Invalid batch parameters count");
 
+    if (!connection_) return Execute();  // raises what is missing
     TQVTransaction& transaction = connection_->GetInternalTransaction();
     // Nobody else may end an open transaction in the middle of the batch.
     std::unique_lock<std::recursive_mutex> lock;

@@ -5,6 +5,21 @@
 
 namespace lumaris {
 
+namespace {
+
+// What a record keeps in its string heap is an ordinary value elsewhere.
+uint16_t TypeOutsideOfRecords(uint16_t type) {
+    switch (type) {
+        case fdtExtString: return fdtString;
+        case fdtExtWideString: return fdtWideString;
+        case fdtExtBytes:
+        case fdtExtVarBytes: return fdtVarBytes;
+        default: return type;
+    }
+}
+
+}  // namespace
+
 void TQVLoader::SetProp(int code, const TVariant& value) {
     switch (code) {
         case PropQuoteNames: QuoteNames = value.AsBool(); break;
@@ -24,7 +39,7 @@ TVariant TQVLoader::GetProp(int code) {
 TQVLoaderColumn& TQVLoader::AddColumn(std::string name, uint16_t dataType, int32_t size) {
     TQVLoaderColumn& column = *columns_.emplace_back(CreateColumn());
     column.Name = std::move(name);
-    column.SetDataType(dataType);
+    column.SetDataType(TypeOutsideOfRecords(dataType));
     column.Size = size;
     return column;
 }
@@ -73,18 +88,20 @@ void TQVSimpleLoader::InternalPrepare() {
     if (!GetConnection()) throw EError("Connection must be defined");
     command_ = GetConnection()->CreateCommand();
     command_->SetConnection(GetConnection());
-    command_->UseSQLAsIs = true;
     const TSQLInfo& info = command_->GetSQLInfo();
     std::string names, markers;
     for (const auto& column : Columns()) {
         names += (names.empty() ? "" : ",") + info.NormalizeName(column->Name, QuoteNames);
         markers += markers.empty() ? "?" : ",?";
-        TParamDesc& param = *command_->AddParam();
-        param.SetDataType(column->DataType);
-        param.SetSize(column->Size);
+    }
+    // The driver writes the markers as its server wants them.
+    command_->SetSQL("INSERT INTO " + info.NormalizeName(TableName) + "(" + names + ") VALUES (" + markers + ")");
+    for (size_t i = 0; i < Columns().size(); ++i) {
+        TParamDesc& param = command_->Params()[i];
+        param.SetDataType(Columns()[i]->DataType);
+        param.SetSize(Columns()[i]->Size);
         param.SetParamType(pdInput);
     }
-    command_->SetSQL("INSERT INTO " + info.NormalizeName(TableName) + "(" + names + ") VALUES (" + markers + ")");
     command_->Prepare();
 }
 

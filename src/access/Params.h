@@ -31,6 +31,8 @@ public:
     uint16_t GetDataType() const { return dataType_; }
     uint16_t GetSubDataType() const { return subDataType_; }
     TParamDirection GetParamType() const { return paramType_; }
+    bool IsInput() const { return paramType_ <= pdInput || paramType_ == pdInputOutput; }
+    bool IsOutput() const { return paramType_ >= pdOutput; }
     int32_t GetSize() const { return size_; }  // characters of a text, bytes of a byte value
     int32_t GetArraySize() const { return arraySize_; }
     bool GetNational() const { return national_; }

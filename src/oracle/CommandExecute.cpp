@@ -19,9 +19,6 @@ namespace {
 
 constexpr int32_t MaxLongSize = 0x7FFFFFFF;
 
-bool IsInput(TParamDirection type) { return type == pdUnknown || type == pdInput || type == pdInputOutput; }
-bool IsOutput(TParamDirection type) { return type == pdOutput || type == pdInputOutput || type == pdResult; }
-
 }  // namespace
 
 void TOCICommand::Execute() {
@@ -56,16 +53,14 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     if (count > 1 && param.GetArraySize() < count) {
         throw EError(Format("%s parameter must be array with length %d", param.GetName(), BatchIters));
     }
+    param.ClearOutputs(BatchOffset, BatchIters);
     param.PrepareObjects(svcCtx_);
-    // Texts and bytes of the last run don't go back to the server.
-    const bool isOutput = param.GetParamType() == pdOutput || param.GetParamType() == pdResult;
-    if (isOutput && param.form_.HasLength) std::fill(param.indicators_.begin(), param.indicators_.end(), int16_t(-1));
     const auto& form = param.form_;
     if (!param.bindHandle_) {
         param.client_ = TClientValues::Create(svcCtx_, form.ExternalType, form.ItemSize, param.indicators_.size(),
                                               param.IsWideText());
     }
-    if (param.client_ && IsInput(param.GetParamType())) param.client_->Give(param.Array());
+    if (param.client_ && param.IsInput()) param.client_->Give(param.Array());
     param.tableLength_ = uint32_t(param.GetArraySize());
     if (param.bindHandle_) return;
 
@@ -158,7 +153,7 @@ void TOCICommand::ExecutePrepared() {
     bool autoCommit = AutoCommit && oraConnection_->AutoCommit && sqlType_ != SqlSelect;
     bool commitsItself = autoCommit;
     for (size_t i = 0; i < Params().Count(); ++i) {
-        if (!IsLobType(Param(i).GetDataType()) || !IsInput(Param(i).GetParamType())) continue;
+        if (!IsLobType(Param(i).GetDataType()) || !Param(i).IsInput()) continue;
         if (!TemporaryLobs && Param(i).GetParamType() == pdInputOutput) {
             throw EError("Lob parameter should be Input or Output");
         }
@@ -169,14 +164,12 @@ void TOCICommand::ExecutePrepared() {
     FreeImplicitResults();
     Run(commitsItself ? oci::ModeCommitOnSuccess : oci::ModeDefault);
 
-    // The rows of a query may still refer to them.
-    for (size_t i = 0; TemporaryLobs && sqlType_ != SqlSelect && i < Params().Count(); ++i) {
-        TParamDirection type = Param(i).GetParamType();
-        if (IsLobType(Param(i).GetDataType()) && (type == pdInput || type == pdUnknown)) Param(i).FreeLobs();
-    }
     if (KeepRowId) ReadRowId();
     if (sqlType_ == SqlBlock) CollectImplicitResults();
     if (rowsProcessed_ > 0) ReadOutputs();
+    // Outputs and the rows of a query may be the very values that were sent.
+    for (size_t i = 0; TemporaryLobs && sqlType_ != SqlSelect && i < Params().Count(); ++i)
+        if (IsLobType(Param(i).GetDataType()) && !Param(i).IsOutput()) Param(i).FreeLobs();
     if (autoCommit && !commitsItself) oraConnection_->GetInternalTransaction().Commit();
 }
 
@@ -288,17 +281,10 @@ void TOCICommand::WriteLobs(TOraParamDesc& param, bool temporary) {
 void TOCICommand::ReadOutputs() {
     for (size_t i = 0; i < Params().Count(); ++i) {
         TOraParamDesc& param = Param(i);
-        if (IsLongType(param.GetDataType())) param.pieces_.Finish();
-        if (param.client_ && IsOutput(param.GetParamType())) param.client_->Take(param.Array());
-        if (IsOutput(param.GetParamType())) param.TrimFixedText(TrimFixedText);
-        if (param.IsTable && IsOutput(param.GetParamType())) {
-            for (int32_t item = param.GetTableLength(); item < param.GetArraySize(); ++item)
-                param.SetItemNull(item, true);
-        }
-        if (IsStructuredType(param.GetDataType()) && IsOutput(param.GetParamType())) param.ItemStructure(0).AfterRun();
+        param.ReadOutputs(TrimFixedText);
         if (!IsLobType(param.GetDataType())) continue;
-        if (!TemporaryLobs && IsInput(param.GetParamType())) WriteLobs(param, false);
-        if (!IsOutput(param.GetParamType())) continue;
+        if (!TemporaryLobs && param.IsInput()) WriteLobs(param, false);
+        if (!param.IsOutput()) continue;
         for (int32_t item = 0; item < std::max(param.GetArraySize(), 1); ++item) {
             if (!param.GetItemNull(item)) param.GetItemLob(item)->ReadLob();
         }

@@ -172,7 +172,11 @@ public:
         OnFailover = nullptr;
     }
 
-    std::unique_ptr<TQVCommand> CreateCommand() override { return std::make_unique<TOCICommand>(); }
+    std::unique_ptr<TQVCommand> CreateCommand() override {
+        auto command = std::make_unique<TOCICommand>();
+        command->TemporaryLobs = true;  // so that LOBs go into any statement
+        return command;
+    }
     std::unique_ptr<TQVRecordSet> CreateRecordSet() override;
     // An object, REF, collection, XMLTYPE or ANYDATA of this session, without a type yet.
     TRef<TSharedObject> CreateObject(uint16_t dataType) override;

@@ -3,6 +3,7 @@
 #include "access/Messages.h"
 #include "base/Text.h"
 #include "memdata/Blob.h"
+#include "memdata/ValueHelpers.h"
 #include "oracle/Lob.h"
 #include "oracle/OraSQLInfo.h"
 #include "oravalues/DateTime.h"
@@ -18,6 +19,32 @@ bool IsTimeColumn(uint16_t type) {
     return (type >= fdtDate && type <= fdtSQLTimeStamp) || (type >= fdtTimeStamp && type <= fdtTimeStampLTZ);
 }
 bool IsLargeColumn(uint16_t type) { return IsLongType(type) || IsLobType(type); }
+// Of the column itself, whatever it is shown as.
+bool IsNumberColumn(const TQVLoaderColumn& column) {
+    auto isNumber = [](uint16_t type) {
+        return (IsNumberType(type) && type != fdtBoolean) || (type >= fdtNumber && type <= fdtBinaryDouble);
+    };
+    return isNumber(column.DataType) || isNumber(column.SubDataType);
+}
+bool IsRawColumn(const TQVLoaderColumn& column) {
+    return column.DataType == fdtBytes || column.DataType == fdtVarBytes || column.SubDataType == fdtVarBytes;
+}
+bool IsTextColumn(const TQVLoaderColumn& column) {
+    const uint16_t type = column.SubDataType ? column.SubDataType : column.DataType;
+    return IsTextType(type) || type == fdtFixedChar || type == fdtFixedWideChar ||
+           (type >= fdtFixedNChar && type <= fdtWideNString);
+}
+
+TBytes RawOf(const TVariant& value) {
+    auto* bytes = value.Get<TBytes>();
+    return bytes ? *bytes : HexToBytes(HexDigitsOf(value));
+}
+
+std::string_view FirstCharacters(std::string_view text, size_t count) {
+    for (size_t i = 0; i < text.size(); ++i)
+        if ((text[i] & 0xC0) != 0x80 && count-- == 0) return text.substr(0, i);
+    return text;
+}
 
 // What a column's values are handed over as, and the bytes of one.
 struct TExternalForm {
@@ -33,12 +60,6 @@ TExternalForm FormOf(const TQVLoaderColumn& column) {
         case fdtUInt16:
         case fdtUInt32: return {oci::TypeUnsigned, 4};
         case fdtFloat: return {oci::TypeFloat, 8};
-        // As decimal text: a float would lose digits.
-        case fdtInt64:
-        case fdtCurrency:
-        case fdtBCD:
-        case fdtFMTBCD:
-        case fdtNumber: return {oci::TypeChar, 40};
         case fdtDate:
         case fdtTime:
         case fdtDateTime: return {oci::TypeDate, 7};
@@ -47,12 +68,26 @@ TExternalForm FormOf(const TQVLoaderColumn& column) {
         case fdtTimeStampTZ:
         case fdtTimeStampLTZ: {
             uint16_t kind = column.DataType == fdtSQLTimeStamp ? column.SubDataType : column.DataType;
-            return {kind == fdtTimeStampTZ || kind == fdtTimeStampLTZ ? oci::TypeTimeStampTZ : oci::TypeTimeStamp, 24};
+            return {kind == fdtTimeStampTZ || kind == fdtTimeStampLTZ ? oci::TypeTimeStampTZ : oci::TypeTimeStamp, 80};
         }
-        default:
-            if (IsLargeColumn(column.DataType)) return {oci::TypeChar, 4};
-            return {oci::TypeChar, column.Size > 0 ? size_t(column.Size) * 4 : 20};
+        default: break;
     }
+    const size_t size = size_t(std::max(column.Size, 0));
+    if (IsLargeColumn(column.DataType)) return {oci::TypeChar, 4};
+    if (IsRawColumn(column)) return {oci::TypeRaw, size ? size : 2000};
+    if (IsTextColumn(column)) return {oci::TypeChar, size ? 4 * size : 80};
+    // Other numbers go as decimal text, for a float would lose digits; intervals and the like too.
+    constexpr size_t longestNumber = 80;
+    return {oci::TypeChar, std::max(4 * size, longestNumber)};
+}
+
+bool IsTimeStamp(uint16_t externalType) {
+    return externalType == oci::TypeTimeStamp || externalType == oci::TypeTimeStampTZ;
+}
+// Of the texts that dates and times are handed over as.
+std::string FormatModel(const TOCILoaderColumn& column) {
+    if (!column.DateFormat.empty()) return column.DateFormat;
+    return IsTimeStamp(FormOf(column).Type) ? "dd.mm.yyyy hh24:mi:ss.ff6" : "dd.mm.yyyy hh24:mi:ss";
 }
 
 }  // namespace
@@ -81,6 +116,9 @@ void TOCILoader::FillColumn(TQVLoaderColumn& base, const TFieldDesc& field) cons
     TQVLoader::FillColumn(base, field);
     auto& column = static_cast<TOCILoaderColumn&>(base);
     column.National = IsNationalType(field.SubDataType);
+    auto* described = dynamic_cast<const TQVFieldDesc*>(&field);
+    if (described && described->DBLength > 0 && (IsRawColumn(column) || IsTextColumn(column)))
+        column.Size = described->DBLength;  // the field may be longer: for digits, or characters of many bytes
     if (field.DataType == fdtNumber) {
         column.Size = 0;
         column.Precision = field.Length;
@@ -98,6 +136,9 @@ void TOCILoader::InternalPrepare() {
     if (!oraConnection_ || !oraConnection_->SvcCtx()) throw EError("Connection must be defined");
     if (DirectPath) PrepareDirectPath();
     else PrepareInsert();
+    filled_.assign(size_t(batchRows_) * Columns().size(), false);
+    cells_.assign(DirectPath ? filled_.size() : 0, {});
+    kept_.assign(Columns().size(), {});
 }
 
 // --- INSERT statements ---
@@ -117,7 +158,7 @@ void TOCILoader::PrepareInsert() {
     batchRows_ = InsertRowCount;
     for (size_t i = 0; i < Columns().size(); ++i) {
         TParamDesc& param = insert_.Params()[i];
-        param.SetDataType(Columns()[i]->DataType);
+        param.SetDataType(IsRawColumn(Column(i)) ? uint16_t(fdtVarBytes) : Columns()[i]->DataType);
         param.SetParamType(pdInput);
         param.SetSize(IsLargeColumn(Columns()[i]->DataType) ? 0 : Columns()[i]->Size);
         param.SetNational(Column(i).National);
@@ -130,14 +171,8 @@ void TOCILoader::InsertRows(int32_t count) {
     insert_.BatchIters = count;
     insert_.BatchOffset = 0;
     insert_.Execute();
-    loadedRows_ += count;
-    for (auto& param : insert_.Params()) {
-        TVariant last = ClearValuesAfterRow ? TVariant() : param->GetItemValue(count - 1);
-        for (int32_t i = 0; i < InsertRowCount; ++i) {
-            if (last.HasValue()) param->SetItemValue(i, last);
-            else param->SetItemNull(i, true);
-        }
-    }
+    if (ClearValuesAfterRow) return;
+    for (auto& param : insert_.Params()) static_cast<TOraParamDesc&>(*param).CopyItem(count - 1, 0);
 }
 
 // --- Direct path ---
@@ -187,7 +222,6 @@ void TOCILoader::PrepareDirectPath() {
     stream_ = alloc(oci::HandleDirPathStream);
     batchRows_ = int32_t(svc.GetAttr(columnArray_.Get(), oci::HandleDirPathColArray, oci::AttrNumRows));
     rows_.assign(size_t(batchRows_) * rowSize_, 0);
-    filled_.assign(size_t(batchRows_) * Columns().size(), false);
 }
 
 void TOCILoader::DescribeColumn(void* columnList, size_t index) {
@@ -217,28 +251,28 @@ void TOCILoader::DescribeColumn(void* columnList, size_t index) {
     else if (form.Type == oci::TypeChar) set(oci::AttrCharsetId, uint16_t(CharsetUtf8));
     if (column.Precision > 0) set(oci::AttrPrecision, uint8_t(column.Precision));
     if (column.Scale > 0) set(oci::AttrScale, int8_t(column.Scale));
-    std::string format = column.DateFormat;
-    if (format.empty() && (form.Type == oci::TypeTimeStamp || form.Type == oci::TypeTimeStampTZ))
-        format = "dd.mm.yyyy hh24:mi:ss.ff3";
-    if (!format.empty()) svc.SetTextAttr(param, oci::DescriptorParam, oci::AttrDateFormat, format);
+    if (IsTimeStamp(form.Type) || !column.DateFormat.empty())
+        svc.SetTextAttr(param, oci::DescriptorParam, oci::AttrDateFormat, FormatModel(column));
 }
 
-TOCILoader::TCell TOCILoader::StoreText(const TOCILoaderColumn& column, uint8_t* slot, const std::string& text) {
-    size_t room = column.isLob_ ? SIZE_MAX : FormOf(column).Size;
-    TBytes bytes;
+// A text ends where its column does; anything else that is written as text must fit.
+TOCILoader::TCell TOCILoader::StoreText(const TOCILoaderColumn& column, uint8_t* slot, std::string_view text) {
+    if (!column.isLob_ && IsTextColumn(column)) text = FirstCharacters(text, FormOf(column).Size / 4);
+    std::u16string wide;
+    TByteView bytes = AsBytes(text);
     if (IsWide(column)) {
-        std::u16string wide = Utf8ToUtf16(text);
-        size_t units = std::min(wide.size(), room / 2);
-        auto* data = reinterpret_cast<const uint8_t*>(wide.data());
-        bytes.assign(data, data + 2 * units);
-    } else {
-        std::string_view fits = CutUtf8(text, room);
-        bytes.assign(fits.begin(), fits.end());
+        wide = Utf8ToUtf16(text);
+        bytes = {reinterpret_cast<const uint8_t*>(wide.data()), 2 * wide.size()};
     }
+    return StoreBytes(column, slot, bytes);
+}
+
+TOCILoader::TCell TOCILoader::StoreBytes(const TOCILoaderColumn& column, uint8_t* slot, TByteView bytes) {
     if (column.isLob_) {
-        const TBytes& kept = longValues_.emplace_back(std::move(bytes));
+        const TBytes& kept = longValues_.emplace_back(bytes.begin(), bytes.end());
         return {kept.data(), kept.size()};
     }
+    if (bytes.size() > FormOf(column).Size) throw EConvertError("");
     std::copy(bytes.begin(), bytes.end(), slot);
     return {slot, bytes.size()};
 }
@@ -246,18 +280,12 @@ TOCILoader::TCell TOCILoader::StoreText(const TOCILoaderColumn& column, uint8_t*
 TOCILoader::TCell TOCILoader::Store(const TOCILoaderColumn& column, uint8_t* slot, const TVariant& value) {
     if (column.isLob_) {
         if (value.IsText()) return StoreText(column, slot, value.AsText());
-        TBytes bytes;
-        if (value.Type() == TVariantType::SharedObject) {
-            TRef<TSharedObject> object = value.AsObject();
-            auto* blob = dynamic_cast<TBlob*>(object.Get());
-            if (!blob) throw EConvertError("");
-            if (blob->IsUnicode()) return StoreText(column, slot, blob->GetAsString());
-            bytes = blob->GetAsBytes();
-        } else {
-            bytes = value.AsBytes();
-        }
-        const TBytes& kept = longValues_.emplace_back(std::move(bytes));
-        return {kept.data(), kept.size()};
+        if (value.Type() != TVariantType::SharedObject) return StoreBytes(column, slot, value.AsBytes());
+        TRef<TSharedObject> object = value.AsObject();
+        auto* blob = dynamic_cast<TBlob*>(object.Get());
+        if (!blob) throw EConvertError("");
+        if (blob->IsUnicode()) return StoreText(column, slot, blob->GetAsString());
+        return StoreBytes(column, slot, blob->Contents());
     }
     auto* date = value.Get<TDateTime>();
     auto* stamp = value.Get<TSQLTimeStamp>();
@@ -275,24 +303,20 @@ TOCILoader::TCell TOCILoader::Store(const TOCILoaderColumn& column, uint8_t* slo
             DateTimeToOraDate(date ? *date : ToDateTime(*stamp), slot);
             return {slot, 7};
         case oci::TypeTimeStamp:
-        case oci::TypeTimeStampTZ: {
+        case oci::TypeTimeStampTZ:
             if (!date && !stamp) throw EConvertError("");
-            TSQLTimeStamp t = date ? ToSQLTimeStamp(*date) : *stamp;
-            return StoreText(column, slot,
-                             Format("%.2d.%.2d.%.4d %.2d:%.2d:%.2d.%.3d", t.Day, t.Month, t.Year, t.Hour, t.Minute,
-                                    t.Second, t.Fractions / 1000));
-        }
+            break;
+        case oci::TypeRaw: return StoreBytes(column, slot, RawOf(value));
         default: break;
     }
     if (date || stamp) {
         TSQLTimeStamp t = date ? ToSQLTimeStamp(*date) : *stamp;
         TOCIDateTime time(dtTimeStamp);
         time.Construct(t.Year, t.Month, t.Day, t.Hour, t.Minute, t.Second, t.Fractions * 1000);
-        return StoreText(column, slot,
-                         time.ToText(column.DateFormat.empty() ? "dd.mm.yyyy hh24:mi:ss" : column.DateFormat));
+        return StoreText(column, slot, time.ToText(FormatModel(column)));
     }
     std::string text = value.AsText();
-    if (!value.IsText()) {
+    if (!value.IsText() || IsNumberColumn(column)) {
         // The session reads numbers with its own decimal point.
         const std::string& characters = oraConnection_->GetNlsParam(nlsNumericCharacters);
         if (!characters.empty()) std::replace(text.begin(), text.end(), '.', characters[0]);
@@ -300,7 +324,7 @@ TOCILoader::TCell TOCILoader::Store(const TOCILoaderColumn& column, uint8_t* slo
     return StoreText(column, slot, text);
 }
 
-void TOCILoader::LoadRows() {
+void TOCILoader::LoadRows(int32_t rows) {
     const TOCISvcCtx& svc = SvcCtx();
     void* error = svc.ErrorHandle();
     // Since this version the count of converted rows begins anew with each call.
@@ -308,14 +332,11 @@ void TOCILoader::LoadRows() {
     auto attr = [&](oci::TAttribute attribute) {
         return svc.GetAttr(columnArray_.Get(), oci::HandleDirPathColArray, attribute);
     };
-    const uint32_t count = uint32_t(lastRow_ + 1 - loadedRows_);
-    // What wasn't put would have the value of an earlier row.
-    for (size_t i = 0; i < count * Columns().size(); ++i)
-        if (!filled_[i]) SetEntry(int32_t(i / Columns().size()), int32_t(i % Columns().size()), {nullptr, 0});
-    filled_.assign(filled_.size(), false);
-    uint32_t offset = 0;
+    const uint32_t count = uint32_t(rows);
     bool goesOn = true;
-    while (goesOn && offset < count) {
+    while (goesOn && sentRows_ < count) {
+        const uint32_t offset = sentRows_;
+        svc.Check(svc.API.OCIDirPathStreamReset(stream_.Get(), error));
         int32_t status =
             svc.API.OCIDirPathColArrayToStream(columnArray_.Get(), context_.Get(), stream_.Get(), error, count, offset);
         uint32_t converted = attr(oci::AttrRowCount);
@@ -329,9 +350,10 @@ void TOCILoader::LoadRows() {
             }
         } else if (status == oci::Success) {
             next = count;
-        } else if (next == offset) {
-            throw EAssertionFailed("The direct path takes no rows");
         }
+        // Of a large row the stream takes only a part at once.
+        const bool mayBeEmpty = next == offset && status != oci::ContinueCode;
+        sentRows_ = next;
         status = svc.API.OCIDirPathLoadStream(context_.Get(), stream_.Get(), error);
         if (status == oci::Error) {
             try {
@@ -339,14 +361,22 @@ void TOCILoader::LoadRows() {
             } catch (const EOraError& failure) {
                 goesOn = HandleError(failure, loadedRows_ + int32_t(attr(oci::AttrRowCount))) && goesOn;
             }
+        } else if (next == offset && (mayBeEmpty || status == oci::NoData)) {
+            throw EAssertionFailed("The direct path takes no rows");
         }
-        svc.Check(svc.API.OCIDirPathStreamReset(stream_.Get(), error));
-        offset = next;
     }
-    loadedRows_ += int32_t(count);
+    svc.Check(svc.API.OCIDirPathStreamReset(stream_.Get(), error));
     svc.Check(svc.API.OCIDirPathColArrayReset(columnArray_.Get(), error));
+    sentRows_ = 0;
+    for (size_t i = 0; !ClearValuesAfterRow && i < kept_.size(); ++i) {
+        const TCell& last = cells_[(count - 1) * kept_.size() + i];
+        kept_[i] = last.Data ? TBytes(last.Data, last.Data + last.Size) : TBytes();
+    }
     longValues_.clear();
-    if (!goesOn) throw EAbort();
+    if (!goesOn) {
+        EndBatch(rows);
+        throw EAbort();
+    }
 }
 
 // Whether the load goes on without the row.
@@ -377,10 +407,15 @@ void TOCILoader::PutColumnData(int32_t column, int32_t row, const TVariant& valu
 
 void TOCILoader::DoPutColumnData(int32_t index, int32_t row, const TVariant& value) {
     int32_t item = row - loadedRows_ - 1;
-    if (!DirectPath) return insert_.Params()[size_t(index)].SetItemValue(item, value);
+    TOCILoaderColumn& column = Column(size_t(index));
+    if (!DirectPath) {
+        const bool isDigits = IsRawColumn(column) && IsTextType(column.DataType) && value.HasValue();
+        insert_.Params()[size_t(index)].SetItemValue(item, isDigits ? TVariant(RawOf(value)) : value);
+        filled_[size_t(item) * Columns().size() + size_t(index)] = true;
+        return;
+    }
 
     SvcCtx();
-    TOCILoaderColumn& column = Column(size_t(index));
     TCell cell{nullptr, 0};
     if (value.HasValue()) {
         try {
@@ -396,19 +431,50 @@ void TOCILoader::SetEntry(int32_t item, int32_t column, TCell cell) {
     svc.Check(svc.API.OCIDirPathColArrayEntrySet(columnArray_.Get(), svc.ErrorHandle(), uint32_t(item),
                                                  uint16_t(column), const_cast<uint8_t*>(cell.Data), uint32_t(cell.Size),
                                                  cell.Data ? complete : isNull));
-    filled_[size_t(item) * Columns().size() + size_t(column)] = true;
+    const size_t entry = size_t(item) * Columns().size() + size_t(column);
+    filled_[entry] = true;
+    cells_[entry] = cell;
+}
+
+void TOCILoader::FillGaps(int32_t count) {
+    const int32_t columns = int32_t(Columns().size());
+    for (int32_t item = 0; item < count; ++item) {
+        for (int32_t i = 0; i < columns; ++i) {
+            if (filled_[size_t(item * columns + i)]) continue;
+            if (DirectPath) {
+                TCell cell{nullptr, 0};
+                if (!ClearValuesAfterRow && item > 0) cell = cells_[size_t((item - 1) * columns + i)];
+                else if (!ClearValuesAfterRow && !kept_[size_t(i)].empty())
+                    cell = {kept_[size_t(i)].data(), kept_[size_t(i)].size()};
+                SetEntry(item, i, cell);
+                continue;
+            }
+            auto& param = static_cast<TOraParamDesc&>(insert_.Params()[size_t(i)]);
+            if (ClearValuesAfterRow) param.SetItemNull(item, true);
+            else if (item > 0) param.CopyItem(item - 1, item);  // the first one has its value from the last batch
+        }
+    }
+}
+
+void TOCILoader::EndBatch(int32_t count) {
+    loadedRows_ += count;
+    filled_.assign(filled_.size(), false);
 }
 
 void TOCILoader::FlushPending() {
     int32_t count = lastRow_ + 1 - loadedRows_;
     if (count <= 0) return;
-    if (DirectPath) LoadRows();
+    if (DirectPath) SvcCtx();
+    FillGaps(count);
+    if (DirectPath) LoadRows(count);
     else InsertRows(count);
+    EndBatch(count);
 }
 
 void TOCILoader::Reset() {
     TQVLoader::Reset();
     longValues_.clear();
+    sentRows_ = 0;
     filled_.assign(filled_.size(), false);
     if (columnArray_ && !svcCtx_->Handle()) FreeDirectPath();
     if (!columnArray_) return;

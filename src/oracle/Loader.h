@@ -54,6 +54,7 @@ protected:
     void FillColumn(TQVLoaderColumn& column, const TFieldDesc& field) const override;
     void InternalPrepare() override;
     void DoPutColumnData(int32_t column, int32_t row, const TVariant& value) override;
+    bool CanPutColumnData() const override { return DirectPath || insert_.GetPrepared(); }
 
 private:
     struct TCell {
@@ -69,10 +70,14 @@ private:
     void DescribeColumn(void* columnList, size_t index);
     bool IsWide(const TOCILoaderColumn& column) const;
     TCell Store(const TOCILoaderColumn& column, uint8_t* slot, const TVariant& value);
-    TCell StoreText(const TOCILoaderColumn& column, uint8_t* slot, const std::string& text);
+    TCell StoreText(const TOCILoaderColumn& column, uint8_t* slot, std::string_view text);
+    TCell StoreBytes(const TOCILoaderColumn& column, uint8_t* slot, TByteView bytes);
     void SetEntry(int32_t item, int32_t column, TCell cell);  // no data: NULL
+    // Gives what wasn't put in the waiting rows its value: NULL, or that of the row before.
+    void FillGaps(int32_t count);
+    void EndBatch(int32_t count);
     void InsertRows(int32_t count);
-    void LoadRows();
+    void LoadRows(int32_t count);
     bool HandleError(const EError& error, int32_t row);
     void FreeDirectPath() noexcept;
 
@@ -84,7 +89,10 @@ private:
     TOCIHandle context_, columnArray_, stream_;
     size_t rowSize_ = 0;
     TBytes rows_;
+    uint32_t sentRows_ = 0;           // of those that wait; some when a batch has failed
     std::vector<bool> filled_;        // which entries were put
+    std::vector<TCell> cells_;        // what they were given
+    std::vector<TBytes> kept_;        // the last row of the batch before, unless values are cleared
     std::vector<TBytes> longValues_;  // of the rows that aren't sent yet
 };
 

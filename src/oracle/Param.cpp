@@ -22,6 +22,7 @@ namespace {
 constexpr size_t MaxLength = 65534;  // bytes; lengths are 16-bit
 constexpr size_t MaxWideLength = 32767;
 constexpr int32_t MaxOutputLength = 32767;  // of a text in PL/SQL
+constexpr int32_t MaxColumnLength = 4000;   // of most
 
 // The server keeps one parsed form of a statement for each of these sizes of a single
 // value, so values of any length up to the next one bind alike.
@@ -113,15 +114,21 @@ TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
     }
 }
 
+// The size that the slots get.
+int32_t TOraParamDesc::Room() const {
+    const bool isArray = arraySize_ > 1 || IsTable;
+    int32_t size = isArray ? size_ : RoundSize(size_);
+    // What a statement puts out may be longer than what it was given.
+    const bool isBlock = paramType_ != pdInput && Command() && Command()->IsBlock();
+    if ((IsOutput() || isBlock) && (!isArray || size_ <= 0))
+        size = std::max(size, isArray && !isBlock ? MaxColumnLength : MaxOutputLength);
+    return std::clamp(size, 1, int32_t(IsWideText() ? MaxWideLength : MaxLength));
+}
+
 void TOraParamDesc::Alloc() {
     if (!indicators_.empty()) return;
     size_t count = size_t(std::max(arraySize_, 1));
-    // What a block assigns may be longer than what it was given.
-    bool isOutput = paramType_ != pdInput && Command() && Command()->IsBlock();
-    const bool isArray = arraySize_ > 1 || IsTable;
-    int32_t size = isArray ? size_ : RoundSize(size_);
-    if (isOutput && (!isArray || size_ <= 0)) size = MaxOutputLength;
-    capacity_ = std::clamp(size, 1, int32_t(IsWideText() ? MaxWideLength : MaxLength));
+    capacity_ = Room();
     form_ = FormOf(capacity_);
     values_.assign(count * form_.ItemSize, 0);
     if (form_.HasLength) lengths_.assign(count, 0);
@@ -146,7 +153,11 @@ void TOraParamDesc::EnsureSize(size_t length, size_t limit) {
     // Arrays grow by half at least, so that rising lengths don't copy them each time.
     int32_t capacity =
         arraySize_ > 1 ? std::max(int32_t(length), capacity_ + capacity_ / 2) : RoundSize(int32_t(length));
-    capacity = std::min(capacity, int32_t(limit));
+    Grow(std::min(capacity, int32_t(limit)));
+    size_ = std::max(size_, int32_t(length));
+}
+
+void TOraParamDesc::Grow(int32_t capacity) {
     TForm form = FormOf(capacity);
     TBytes values(lengths_.size() * form.ItemSize);
     for (size_t i = 0; i < lengths_.size(); ++i)
@@ -154,7 +165,6 @@ void TOraParamDesc::EnsureSize(size_t length, size_t limit) {
     values_ = std::move(values);
     form_ = form;
     capacity_ = capacity;
-    size_ = std::max(size_, int32_t(length));
     ForgetBind();
 }
 
@@ -179,6 +189,7 @@ void TOraParamDesc::SetParamType(TParamDirection paramType) {
         }
     }
     paramType_ = paramType;
+    if (!lengths_.empty() && Room() > capacity_) Grow(Room());  // for an output
 }
 
 void TOraParamDesc::SetSize(int32_t size) {
@@ -238,10 +249,7 @@ void TOraParamDesc::CreateValueObjects() {
         } else if (IsLongType(dataType_)) object = MakeRef<TBlob>(dataType_ == fdtWideMemo);
         else if (dataType_ == fdtOraBlob) object = MakeRef<TOraLob>(svcCtx, ltBlob);
         else if (IsFileType(dataType_)) object = MakeRef<TOraFile>(svcCtx);
-        // An environment that speaks UTF-16 takes no other text.
-        else
-            object = MakeRef<TOraLob>(svcCtx, national_ ? ltNClob : ltClob,
-                                      dataType_ == fdtWideOraClob || svcCtx->Environment->Unicode);
+        else object = MakeRef<TOraLob>(svcCtx, national_ ? ltNClob : ltClob, dataType_ == fdtWideOraClob);
     }
 }
 
@@ -276,7 +284,12 @@ void TOraParamDesc::PrepareObjects(const TSvcCtxRef& svcCtx) {
             indicators_[i] = ItemStructure(int32_t(i)).GetIsNull() ? -1 : 0;
             continue;
         }
-        if (IsLobType(dataType_)) static_cast<TOraLob&>(*objects_[i]).SetSvcCtx(svcCtx);
+        if (IsLobType(dataType_)) {
+            auto& lob = static_cast<TOraLob&>(*objects_[i]);
+            lob.SetSvcCtx(svcCtx);
+            // An environment that speaks UTF-16 takes no other text.
+            if (dataType_ != fdtOraBlob && svcCtx->Environment->Unicode) lob.SetIsUnicode(true);
+        }
         if (IsFileType(dataType_)) indicators_[i] = static_cast<TOraFile&>(*objects_[i]).HasNames() ? 0 : -1;
         else indicators_[i] = static_cast<TBlob&>(*objects_[i]).IsNull() ? -1 : 0;
         if (IsLobType(dataType_) || IsFileType(dataType_))
@@ -324,6 +337,27 @@ int32_t TOraParamDesc::TakePiece(void* context, void*, uint32_t item, uint32_t, 
     if (code) *code = nullptr;
     *piece = oci::PieceNext;
     return oci::ContinueCode;
+}
+
+void TOraParamDesc::ClearOutputs(int32_t first, int32_t count) {
+    if (IsInput() || dataType_ == fdtCursor) return;
+    Alloc();
+    if (IsTable) first = 0, count = int32_t(indicators_.size());
+    for (int32_t i = first; i < first + count; ++i) SetItemNull(i, true);
+}
+
+void TOraParamDesc::ReadOutputs(bool trimFixedText) {
+    if (IsLongType(dataType_)) pieces_.Finish();
+    if (!IsOutput()) return;
+    for (int32_t i = GetTableLength(); IsTable && i < int32_t(indicators_.size()); ++i) SetItemNull(i, true);
+    if (client_) client_->Take(Array());
+    // Beside 0 and -1 an indicator tells the length of what didn't fit, or -2.
+    auto isCut = [](int16_t indicator) { return indicator > 0 || indicator < -1; };
+    if (!lengths_.empty() && std::ranges::any_of(indicators_, isCut)) {
+        throw EOraError(1406, Format("ORA-01406: fetched column value was truncated (parameter %s)", GetName()));
+    }
+    TrimFixedText(trimFixedText);
+    if (IsStructuredType(dataType_)) ItemStructure(0).AfterRun();
 }
 
 // CHAR values come filled up with blanks to the end of the slot. Those behind the described
@@ -390,6 +424,14 @@ void TOraParamDesc::SetItemDateTime(int32_t index, TDateTime value) {
     uint8_t bytes[7];
     DateTimeToOraDate(value, bytes);
     SetItem(index, bytes, sizeof bytes);
+}
+
+void TOraParamDesc::CopyItem(int32_t from, int32_t to) {
+    if (from == to) return;
+    if (GetItemNull(from)) return SetItemNull(to, true);
+    if (HoldsObjects()) return SetItemValue(to, GetItemValue(from));
+    SetItem(to, Slot(from), size_t(form_.ItemSize));
+    if (!lengths_.empty()) lengths_[to] = lengths_[from];
 }
 
 void TOraParamDesc::ChooseDataType(const TVariant& value) {
@@ -475,8 +517,8 @@ void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
         }
         case fdtIntervalYM:
         case fdtIntervalDS: {
-            TOCIInterval interval(dataType_ == fdtIntervalYM ? itYearToMonth : itDayToSecond);
-            interval.FromText(value.AsText());
+            const int type = dataType_ == fdtIntervalYM ? itYearToMonth : itDayToSecond;
+            const TOCIInterval interval = TOCIInterval::OfText(type, value.AsText());
             return SetItem(index, interval.Bytes().data(), interval.Bytes().size());
         }
         case fdtBoolean: {

@@ -59,6 +59,7 @@ public:
     void SetItemFloat(int32_t index, double value) { SetItem(index, &value, sizeof value); }   // fdtFloat
     void SetItemSQLTimeStamp(int32_t index, const TSQLTimeStamp& value);  // fdtSQLTimeStamp, fdtTimeStamp
     void SetItemDateTime(int32_t index, TDateTime value);                 // fdtDate, fdtTime, fdtDateTime
+    void CopyItem(int32_t from, int32_t to);
 
     // Of an object, REF or collection. XMLTYPE and ANYDATA do without.
     TRef<TObjectType> ObjectType;
@@ -66,7 +67,7 @@ public:
     // How many elements a run has left in the table; those behind them are NULL.
     int32_t GetTableLength() const { return int32_t(tableLength_); }
     void SetTableLength(int32_t length) { tableLength_ = uint32_t(length); }  // until the next run
-    bool HasDefault = false;  // an argument that a call may leave out
+    bool HasDefault = false;                                                  // an argument that a call may leave out
 
 private:
     friend class TOCICommand;
@@ -80,9 +81,11 @@ private:
     TForm FormOf(int32_t size) const;
     TOCICommand* Command() const;
     bool HoldsObjects() const { return IsObjectValue() || dataType_ == fdtCursor || IsStructuredType(dataType_); }
+    int32_t Room() const;
     void Alloc();
     void FreeBuffer();
     void EnsureSize(size_t length, size_t limit);
+    void Grow(int32_t capacity);
     void StoreText(int32_t index, std::string_view text);
     void StoreWideText(int32_t index, std::u16string_view text);
     void ForgetBind() { bindHandle_ = nullptr; }
@@ -96,6 +99,10 @@ private:
     void FreeLobs();               // on the server; the values stay
     // Brings what the objects say into slots and indicators, before a bind.
     void PrepareObjects(const TSvcCtxRef& svcCtx);
+    // Around a run. What an output had before doesn't go to the server, nor stay when the
+    // server sets nothing. Afterwards what the server has set is read; a value that was cut raises.
+    void ClearOutputs(int32_t first, int32_t count);
+    void ReadOutputs(bool trimFixedText);
     // Called while the statement runs, for long values.
     static int32_t GiveValue(void* context, void* bind, uint32_t item, uint32_t index, void** buffer, uint32_t* length,
                              uint8_t* piece, void** indicator) noexcept;

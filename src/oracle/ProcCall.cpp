@@ -320,10 +320,9 @@ void TOCICommand::CreateProcCall(const std::string& name, bool describe) {
         const std::string& id = param.GetName();
         if (param.GetDataType() != fdtBoolean) return ":" + id;
         // PL/SQL has Booleans that no bind can carry.
-        TParamDirection type = param.GetParamType();
-        bool isInput = type == pdUnknown || type == pdInput || type == pdInputOutput;
-        declarations += "  v_" + id + " boolean" + (isInput ? " := sys.DIUTIL.INT_TO_BOOL(:" + id + ")" : "") + ";\r";
-        if (type != pdInput) after += "  :" + id + " := sys.DIUTIL.BOOL_TO_INT(v_" + id + ");\r";
+        declarations +=
+            "  v_" + id + " boolean" + (param.IsInput() ? " := sys.DIUTIL.INT_TO_BOOL(:" + id + ")" : "") + ";\r";
+        if (param.GetParamType() != pdInput) after += "  :" + id + " := sys.DIUTIL.BOOL_TO_INT(v_" + id + ");\r";
         return "v_" + id;
     };
     std::string result, arguments;

@@ -28,6 +28,23 @@ using TDecoder = TValueDecoder;
     throw EDBError(1455, "ORA-01455: converting column overflows integer datatype\n");
 }
 
+// What a statement puts out is never cut; columns were described before they got their room.
+// Blanks that fill up a CHAR may go.
+[[gnu::cold, gnu::noinline]] void CheckCut(const TDecoder& d, TByteView rest) {
+    if (d.Param->IsDefine) return;
+    const uint16_t type = d.Param->Buffers.DataType;
+    const bool mayEndInBlanks = type == TypeFixedChar || type == TypeFixedString;
+    if (mayEndInBlanks && std::all_of(rest.begin(), rest.end(), [](uint8_t byte) { return byte == ' ' || !byte; }))
+        return;
+    throw EDBError(1406, "ORA-01406: fetched column value was truncated\n");
+}
+// How many of the bytes go into the cell.
+size_t Fit(const TDecoder& d, TByteView value) {
+    if (value.size() <= d.Capacity) return value.size();
+    CheckCut(d, value.subspan(d.Capacity));
+    return d.Capacity;
+}
+
 // ---------------------------------------------------------------- text
 
 // Writes the terminator behind `count` characters, when the type has one.
@@ -38,7 +55,7 @@ uint32_t EndText(const TDecoder& d, uint8_t* cell, size_t count) {
 }
 
 uint32_t CopyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    size_t count = std::min<size_t>(value.size(), d.Capacity);
+    size_t count = Fit(d, value);
     std::memcpy(cell, value.data(), count);
     return uint32_t(count);
 }
@@ -58,7 +75,7 @@ uint32_t NarrowText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&)
 }
 uint32_t ConvertAnyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     TBytes text = TEncoding::Convert(*d.Wire, *d.Caller, value);
-    size_t count = std::min<size_t>(text.size(), d.Capacity) / d.Unit;
+    size_t count = Fit(d, text) / d.Unit;
     if (count) std::memcpy(cell, text.data(), count * d.Unit);
     return EndText(d, cell, count);
 }
@@ -72,6 +89,7 @@ uint32_t ConvertPairs(const TDecoder& d, TByteView value, uint8_t* cell, int16_t
 TFunction ChooseTextConversion(const TDecoder& d) {
     const TEncoding *utf8 = &TEncoding::UTF8(), *wide = &TEncoding::Unicode(),
                     *swapped = &TEncoding::BigEndianUnicode();
+    if (!d.Param->IsDefine && d.Wire != d.Caller) return ConvertAnyText;  // which tells what doesn't fit
     if (d.Wire == utf8 && d.Caller == wide) return WidenText;
     if (d.Wire == swapped && d.Caller == wide) return SwapText;
     if (d.Wire == swapped && d.Caller == utf8) return NarrowText;
@@ -86,6 +104,7 @@ TFunction ChooseTextConversion(const TDecoder& d) {
 // ASCII text that was made here, in the caller's form.
 uint32_t StoreAscii(const TDecoder& d, std::string_view text, uint8_t* cell) {
     size_t count = std::min<size_t>(text.size(), d.Capacity / d.Unit);
+    if (count < text.size()) CheckCut(d, AsBytes(text.substr(count)));
     for (size_t i = 0; i < count; ++i) {
         cell[d.Unit * i] = uint8_t(text[i]);
         if (d.Unit == 2) cell[2 * i + 1] = 0;
@@ -94,7 +113,8 @@ uint32_t StoreAscii(const TDecoder& d, std::string_view text, uint8_t* cell) {
 }
 
 uint32_t StoreHex(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    size_t bytes = std::min<size_t>(value.size(), d.Capacity / d.Unit / 2);
+    size_t bytes = value.size();
+    if (d.Param->IsDefine) bytes = std::min<size_t>(bytes, d.Capacity / d.Unit / 2);  // whole ones
     return StoreAscii(d, ToHex(value.data(), bytes), cell);
 }
 
@@ -202,7 +222,7 @@ TDateTimeBytes ZonedTime(const TDecoder& d, TByteView value) {
 }
 
 uint32_t StoreBytes(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    size_t count = std::min<size_t>(value.size(), d.Capacity);
+    size_t count = Fit(d, value);
     std::memcpy(cell, value.data(), count);
     return uint32_t(count);
 }

@@ -310,6 +310,7 @@ class TFakeDirectPath : public TFakeClient {
 public:
     std::vector<std::string> Loaded;
     std::set<std::string> Refused;
+    size_t StreamRoom = 1000;  // for the bytes of names
 
     TFakeDirectPath() {
         path = this;
@@ -346,7 +347,14 @@ public:
                     H(err).ErrorText = "ORA-01722: invalid number";
                     return oci::Error;
                 }
-                path->stream_.push_back(id + name);
+                const std::string rest = name.substr(path->partOfName_);
+                if (rest.size() > path->StreamRoom) {
+                    path->stream_.push_back(rest.substr(0, path->StreamRoom));
+                    path->partOfName_ += path->StreamRoom;
+                    return oci::ContinueCode;
+                }
+                path->stream_.push_back(id + rest);
+                path->partOfName_ = 0;
             }
             return oci::Success;
         };
@@ -369,6 +377,7 @@ public:
 private:
     static inline TFakeDirectPath* path = nullptr;
     uint32_t converted_ = 0;
+    size_t partOfName_ = 0;
     std::map<uint32_t, std::array<std::string, 2>> rows_;
     std::vector<std::string> stream_;
 };
@@ -438,6 +447,79 @@ TEST(DirectPath, EndsWithItsSession) {
     loader.FlushPending();
     loader.Finish();
     EXPECT_EQ(library.Loaded, (TCalls{"1", "end"}));
+}
+
+TEST(DirectPath, HandsOverWhatTheColumnHolds) {
+    TFakeDirectPath library;
+    library.Queries["SELECT PARAMETER, VALUE FROM nls_session_parameters"] = {{{"P", 1, 30}, {"V", 1, 60}},
+                                                                              {{"NLS_NUMERIC_CHARACTERS", ",."}}};
+    TOCIConnection connection;
+    connection.HomeName = "path";
+    connection.Connect("db");
+    const std::string refused = "refused";
+    const struct {
+        uint16_t Type;
+        int32_t Size;
+        TVariant Value;
+        std::string Loaded;
+    } cases[] = {
+        {fdtString, 5, "Grüße, gut", "Grüße"},
+        {fdtOraClob, 0, std::string(3500, 'x'), std::string(3500, 'x')},  // more than the stream takes
+        {fdtNumber, 0, "2.5", "2,5"},
+        {fdtNumber, 0, 2.5, "2,5"},
+        {fdtNumber, 0, "-12345678901234567890123456789012345678.9", "-12345678901234567890123456789012345678,9"},
+        {fdtVarBytes, 3, TBytes{'A', 'B'}, "AB"},
+        {fdtVarBytes, 3, "4142", "AB"},
+        {fdtVarBytes, 3, "hello", refused},
+        {fdtVarBytes, 3, TBytes{1, 2, 3, 4}, refused},
+        {fdtTimeStamp, 0, TSQLTimeStamp{2024, 2, 29, 1, 2, 3, 456789}, "29.02.2024 01:02:03.456789"},
+        {fdtIntervalDS, 2, "+03 04:05:06.500000", "+03 04:05:06.500000"},
+    };
+    for (auto& [type, size, value, loaded] : cases) {
+        SCOPED_TRACE(loaded);
+        library.Loaded.clear();
+        TOCILoader loader;
+        loader.SetConnection(&connection);
+        loader.TableName = "t";
+        loader.AddColumn("id", fdtInt32);
+        loader.AddColumn("value", type, size);
+        loader.Prepare();
+        loader.PutColumnData(0, 1, 1);
+        if (loaded == refused) {
+            EXPECT_THROW(loader.PutColumnData(1, 1, value), EConvertError);
+            continue;
+        }
+        loader.PutColumnData(1, 1, value);
+        loader.FlushPending();
+        std::string all;
+        for (const std::string& part : library.Loaded) all += part;
+        if (loaded.size() > library.StreamRoom) all.erase(3 * library.StreamRoom, 1);  // the number of the row
+        else all.erase(0, 1);
+        EXPECT_EQ(all, loaded);
+    }
+}
+
+TEST(DirectPath, LoadsEveryRowOnceThoughOneFails) {
+    TFakeDirectPath library;
+    TOCIConnection connection;
+    connection.HomeName = "path";
+    connection.Connect("db");
+    TOCILoader loader;
+    loader.SetConnection(&connection);
+    loader.TableName = "t";
+    loader.ClearValuesAfterRow = false;
+    loader.AddColumn("id", fdtInt32);
+    loader.AddColumn("name", fdtString, 10);
+    loader.Prepare();
+    library.Refused = {"b"};
+    for (int row = 1; row <= 3; ++row) loader.PutColumnData(0, row, row);
+    loader.PutColumnData(1, 3, "b");
+    EXPECT_THROW(loader.FlushPending(), EOraError);
+    EXPECT_THROW(loader.FlushPending(), EOraError);
+    library.Refused.clear();
+    for (int row = 4; row <= 5; ++row) loader.PutColumnData(0, row, row);
+    loader.FlushPending();
+    EXPECT_EQ(library.Loaded, (TCalls{"1-", "2-", "3b", "4b", "5b"}));
 }
 
 }  // namespace

@@ -425,20 +425,126 @@ TEST_P(EveryWay, TablesEndWhereTheServerEndsThem) {
     command.SetConnection(&Connection);
     command.SetSQL("begin cuts.cut(:b); end;");
     auto& param = static_cast<TOraParamDesc&>(command.Params()[0]);
-    param.SetDataType(fdtInt32);
-    param.SetParamType(pdOutput);
-    param.IsTable = true;
-    param.SetArraySize(3);
-    command.Prepare();
-    for (int run = 0; run < 2; ++run) {
-        for (int i = 0; i < 3; ++i) param.SetItemValue(i, 10 + i);
-        command.Execute();
-        EXPECT_EQ(param.GetItemValue(0).AsInt32(), 7);
-        EXPECT_TRUE(param.GetItemNull(1));
-        EXPECT_TRUE(param.GetItemNull(2));
+    for (uint16_t type : {fdtInt32, fdtInt64, fdtUInt64}) {
+        param.SetDataType(type);
+        param.SetParamType(pdOutput);
+        param.IsTable = true;
+        param.SetArraySize(3);
+        command.Prepare();
+        for (int run = 0; run < 2; ++run) {
+            for (int i = 0; i < 3; ++i) param.SetItemValue(i, 10 + i);
+            command.Execute();
+            EXPECT_EQ(param.GetItemValue(0).AsInt32(), 7);
+            EXPECT_TRUE(param.GetItemNull(1));
+            EXPECT_TRUE(param.GetItemNull(2));
+        }
+        command.Unprepare();
     }
-    command.Unprepare();
     Run("drop package cuts");
+}
+
+TEST_P(EveryWay, OutputsAreWhatTheStatementSets) {
+    const std::string text(50, 'x');
+    const struct {
+        uint16_t Type;
+        std::string Expression, Value;
+    } cases[] = {
+        {fdtInt32, "7", "7"},
+        {fdtInt64, "7", "7"},
+        {fdtNumber, "7.5", "7.5"},
+        {fdtFloat, "7.5", "7.5"},
+        {fdtString, "'" + text + "'", text},
+        {fdtWideString, "'" + text + "'", text},
+        {fdtBytes, "hextoraw('" + std::string(80, '4') + "')", std::string(40, 'D')},
+        {fdtMemo, "'" + text + "'", text},
+        {fdtWideMemo, "'" + text + "'", text},
+        {fdtOraClob, "to_clob('" + text + "')", text},
+        {fdtIntervalDS, "interval '365 00:00:00' day(3) to second", "+365 00:00:00.000000"},
+    };
+    for (auto& [type, expression, value] : cases) {
+        SCOPED_TRACE(type);
+        TOCICommand command;
+        command.SetConnection(&Connection);
+        command.SetSQL("begin if :sets = 1 then :x := " + expression + "; end if; end;");
+        TParamDesc& output = command.Params()[1];
+        output.SetDataType(type);
+        output.SetParamType(pdOutput);
+        for (int sets : {1, 0, 1, 0}) {
+            command.Params()[0].SetValue(sets);
+            command.Execute();
+            EXPECT_EQ(output.GetNull(), !sets);
+            if (sets) { EXPECT_EQ(output.GetValue().AsText(), value); }
+        }
+    }
+}
+
+TEST_P(EveryWay, ReturnedValuesComeWhole) {
+    Run("create table r (t varchar2(100), n number(38), b raw(100))");
+    const std::string text = "Grüße, gut fünfzig Zeichen lang, an alle Bewohner!", number(38, '7');
+    const TBytes bytes(60, 0xAB);
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.SetSQL("insert into r values ('" + text + "', " + number + ", hextoraw('" +
+                   ToHex(bytes.data(), bytes.size()) + "')) returning t, n, b, t into :t, :n, :b, :w");
+    TParamDescs& params = command.Params();
+    const uint16_t types[] = {fdtString, fdtString, fdtBytes, fdtWideString};
+    for (size_t i = 0; i < 4; ++i) {
+        params[i].SetDataType(types[i]);
+        params[i].SetParamType(pdOutput);
+    }
+    command.Execute();
+    EXPECT_EQ(params[0].GetValue().AsText(), text);
+    EXPECT_EQ(params[1].GetValue().AsText(), number);
+    EXPECT_EQ(params[2].GetValue().AsBytes(), bytes);
+    EXPECT_EQ(params[3].GetValue().AsText(), text);
+    // Arrays take their room from the size. What is longer isn't cut.
+    for (size_t i = 0; i < 4; ++i) {
+        for (TParamDesc* param : {&params[0], &params[1], &params[2], &params[3]}) {
+            param->SetArraySize(1);  // a smaller size alone would leave the room
+            param->SetArraySize(2);
+            param->SetSize(param == &params[i] ? 30 : 100);
+        }
+        EXPECT_EQ(CodeOf([&] { command.Execute(); }), 1406) << i;
+    }
+    Run("drop table r");
+}
+
+TEST_P(EveryWay, LobsMayBeHandedOn) {
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.TemporaryLobs = true;
+    command.SetSQL("begin :b := :a; end;");
+    for (auto& param : command.Params()) param->SetDataType(fdtOraClob);
+    command.Params()[0].SetParamType(pdOutput);
+    command.Params()[1].SetParamType(pdInput);
+    for (size_t length : {5000, 10}) {
+        command.Params()[1].SetValue(std::string(length, 'x'));
+        command.Execute();
+        EXPECT_EQ(command.Params()[0].GetValue().AsText(), std::string(length, 'x'));
+    }
+}
+
+TEST_F(EndToEnd, CommandsTakeValuesBeforeTheyHaveASession) {
+    Run("create table early (c clob)");
+    TOCIConnection later;
+    TOCICommand command;
+    EXPECT_THROW(command.ExecuteBatch(1), EError);
+    command.SetConnection(&later);
+    command.SetSQL("insert into early values (:c)");
+    EXPECT_THROW(command.ExecuteBatch(1), EError);
+    for (const char* value : {"set early", "set late"}) {
+        command.Params()[0].SetDataType(fdtOraClob);
+        command.Params()[0].SetValue(value);
+        Prepare(later);
+        later.Connect();
+        command.TemporaryLobs = true;
+        command.Execute();
+    }
+    command.SetConnection(nullptr);
+    later.Disconnect();
+    EXPECT_EQ(Ask("select listagg(to_char(c), ',') within group (order by to_char(c)) from early"),
+              "set early,set late");
+    Run("drop table early");
 }
 
 TEST_P(EveryWay, RowsHaveAddresses) {
@@ -754,6 +860,49 @@ TEST_F(EndToEnd, LoadsManyRows) {
     EXPECT_EQ(Ask("select name || data || \"odd name\" || to_char(at, 'HH24:MI:SS.FF3') from loaded where id = 4"),
               "Größe 4010203ß14:07:09.123");
     EXPECT_EQ(Ask("select body from loaded where id = 100000"), "a text");
+}
+
+// The loaders by way of SQL: with arrays, and row by row.
+TEST_F(EndToEnd, LoadedColumnsKeepTheirValues) {
+    Run("create table kept (id number(9), name varchar2(2000), data raw(10), body clob)");
+    TOCIRecordSet fields;
+    fields.SetConnection(&Connection);
+    fields.SetSQL("select * from kept");
+    fields.SetProp(TQVRecordSet::PropInlineStrings, false);
+    fields.Open();
+    TOCILoader arrays;
+    arrays.DirectPath = false;
+    TQVSimpleLoader rows;
+    for (TQVLoader* loader : std::initializer_list<TQVLoader*>{&arrays, &rows}) {
+        SCOPED_TRACE(loader == &rows);
+        loader->SetConnection(&Connection);
+        loader->TableName = "kept";
+        loader->ClearValuesAfterRow = false;
+        loader->AddColumns(fields.FieldDescs());
+        EXPECT_THROW(loader->PutColumnData(0, 1, 1), EError);
+        loader->Prepare();
+        for (int32_t row = 1; row <= 203; ++row) {
+            loader->PutColumnData(0, row, row);
+            if (row != 1 && row != 200) continue;
+            loader->PutColumnData(1, row, "name " + std::to_string(row));
+            loader->PutColumnData(2, row, loader == &arrays ? TVariant(TBytes{0x41, 0x42}) : TVariant("4142"));
+            loader->PutColumnData(3, row, "body " + std::to_string(row));
+        }
+        loader->FlushPending();
+        loader->Finish();
+        for (auto [id, put] : {std::pair(1, 1), {2, 1}, {199, 1}, {200, 200}, {201, 200}, {203, 200}}) {
+            const std::string number = std::to_string(put);
+            EXPECT_EQ(Ask("select name || rawtohex(data) || to_char(body) from kept where id = " + std::to_string(id)),
+                      "name " + number + "4142body " + number)
+                << id;
+        }
+        EXPECT_THROW(loader->PutColumnData(0, 1, 1000), EError);  // after the end, too
+        loader->FlushPending();
+        EXPECT_EQ(Ask("select to_char(count(*)) from kept"), "203");
+        Run("delete from kept");
+    }
+    fields.Close();
+    Run("drop table kept");
 }
 
 TEST_F(EndToEnd, NamesHaveTheServersLetterCase) {
