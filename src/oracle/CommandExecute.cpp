@@ -150,6 +150,8 @@ void TOCICommand::SetMaxSizes(const TOraParamDesc& param, void* bind, int32_t si
 // --- Running ---
 
 void TOCICommand::ExecutePrepared() {
+    rowId_.clear();
+    rowsProcessed_ = fetchedRows_ = 0;
     bool autoCommit = AutoCommit && oraConnection_->AutoCommit && sqlType_ != SqlSelect;
     bool commitsItself = autoCommit;
     for (size_t i = 0; i < Params().Count(); ++i) {

@@ -3,17 +3,13 @@
 #include <algorithm>
 
 #include "base/Text.h"
-#include "memdata/TimeStamps.h"
 #include "memdata/ValueHelpers.h"
 #include "oci/OciTypes.h"
 #include "oracle/Command.h"
 #include "oracle/Cursor.h"
 #include "oracle/File.h"
 #include "oracle/ObjectValue.h"
-#include "oracle/ValueConverters.h"
 #include "oravalues/DateTime.h"
-#include "oravalues/Interval.h"
-#include "oravalues/Number.h"
 
 namespace lumaris {
 
@@ -32,21 +28,6 @@ int32_t RoundSize(int32_t size) {
     return size;
 }
 
-TOCINumberValue ToNumber(const TVariant& value) {
-    if (auto bcd = value.Get<TBcd>()) return TOCINumber::FromBCD(*bcd);
-    if (value.Is<uint64_t>()) return TOCINumber::FromUInt(value.AsUInt64());
-    if (value.IsInteger() || value.Is<bool>()) return TOCINumber::FromInt(value.AsInt64());
-    if (value.Is<double>() || value.Is<float>()) return TOCINumber::FromReal(value.AsDouble());
-    return TOCINumber::FromText(value.AsText());
-}
-
-// Decimal where that holds the number.
-TVariant FromNumber(TByteView number) {
-    try {
-        return TOCINumber::ToBCD(number);
-    } catch (const EConvertError&) { return TOCINumber::ToReal(number); }
-}
-
 }  // namespace
 
 TOraParamDesc::TOraParamDesc(TOCICommand* command) : TParamDesc(command) {}
@@ -54,65 +35,6 @@ TOraParamDesc::TOraParamDesc(TOCICommand* command) : TParamDesc(command) {}
 TOCICommand* TOraParamDesc::Command() const { return static_cast<TOCICommand*>(GetCommand()); }
 
 // --- Memory ---
-
-TOraParamDesc::TForm TOraParamDesc::FormOf(int32_t size) const {
-    size = std::max(size, 1);
-    switch (dataType_) {
-        case fdtUnknown:  // a NULL
-        case fdtString: return {oci::TypeChar, size, true};
-        case fdtFixedChar: return {oci::TypeFixedChar, size, true};
-        case fdtWideString: return {oci::TypeChar, 2 * size, true};
-        case fdtFixedWideChar: return {oci::TypeFixedChar, 2 * size, true};
-        case fdtBytes:
-        case fdtVarBytes: return {oci::TypeRaw, size, true};
-        case fdtInt8: return {oci::TypeInteger, 1};
-        case fdtInt16: return {oci::TypeInteger, 2};
-        case fdtInt32: return {oci::TypeInteger, 4};
-        case fdtInt64: return {oci::TypeInteger, 8};
-        case fdtUInt8: return {oci::TypeUnsigned, 1};
-        case fdtUInt16: return {oci::TypeUnsigned, 2};
-        case fdtUInt32: return {oci::TypeUnsigned, 4};
-        case fdtUInt64: return {oci::TypeUnsigned, 8};
-        case fdtSingle:
-        case fdtFloat:
-        case fdtCurrency: {
-            bool binary = subDataType_ == fdtBinaryFloat || subDataType_ == fdtBinaryDouble;
-            return {binary ? oci::TypeBinaryDouble : oci::TypeFloat, 8};
-        }
-        case fdtExtended: return {oci::TypeVarNum, 10};
-        case fdtBCD:
-        case fdtFMTBCD:
-        case fdtNumber: return {oci::TypeVarNum, sizeof(TOCINumberValue)};
-        case fdtDate:
-        case fdtTime:
-        case fdtDateTime: return {oci::TypeDate, 7};
-        case fdtSQLTimeStamp:
-        case fdtTimeStamp:
-        case fdtTimeStampLTZ: return {oci::TypeTimeStampBytes, 11, true};
-        case fdtSQLTimeStampOffset:
-        case fdtTimeStampTZ: return {oci::TypeTimeStampTZBytes, 13, true};
-        case fdtIntervalYM: return {oci::TypeIntervalYMBytes, 5};
-        case fdtIntervalDS: return {oci::TypeIntervalDSBytes, 11};
-        case fdtBoolean: return {oci::TypeInteger, 4};
-        case fdtBlob: return {oci::TypeLongRaw, 0};
-        case fdtMemo:
-        case fdtWideMemo: return {oci::TypeLong, 0};
-        case fdtOraBlob: return {oci::TypeBlob, sizeof(void*)};
-        case fdtOraClob:
-        case fdtWideOraClob:
-        case fdtNClob: return {oci::TypeClob, sizeof(void*)};
-        case fdtCursor: return {oci::TypeCursor, 0};
-        case fdtReference: return {oci::TypeRef, 0};
-        case fdtObject:
-        case fdtArray:
-        case fdtTable:
-        case fdtXML:
-        case fdtAnyData: return {oci::TypeObject, 0};
-        case fdtBFile: return {oci::TypeBFile, sizeof(void*)};
-        case fdtCFile: return {oci::TypeCFile, sizeof(void*)};
-        default: throw EError(IsOpaqueType(dataType_) ? "unsupported value type" : "Unknown data type");
-    }
-}
 
 // The size that the slots get.
 int32_t TOraParamDesc::Room() const {
@@ -452,161 +374,6 @@ void TOraParamDesc::ChooseDataType(const TVariant& value) {
         case TVariantType::WideText: return SetDataType(fdtWideString);
         default: throw EConvertError("Unknown data type");
     }
-}
-
-void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
-    CheckIndex(index);
-    if (!value.HasValue()) return SetItemNull(index, true);
-    if (dataType_ == fdtUnknown) ChooseDataType(value);
-    switch (dataType_) {
-        case fdtString:
-        case fdtFixedChar:
-            if (auto text = value.Get<std::string>()) return SetItemText(index, *text);
-            return SetItemText(index, value.AsText());
-        case fdtWideString:
-        case fdtFixedWideChar:
-            if (auto text = value.Get<std::u16string>()) return SetItemWideText(index, *text);
-            return SetItemWideText(index, Utf8ToUtf16(value.AsText()));
-        case fdtBytes:
-        case fdtVarBytes: return SetItemBytes(index, value.AsBytes());
-        case fdtInt8:
-        case fdtInt16:
-        case fdtInt32:
-        case fdtInt64:
-        case fdtUInt8:
-        case fdtUInt16:
-        case fdtUInt32: {
-            int64_t number = value.AsInt64();
-            Alloc();
-            int bits = 8 * form_.ItemSize;
-            bool isSigned = form_.ExternalType == oci::TypeInteger;
-            if (bits < 64 &&
-                (isSigned ? number != number << (64 - bits) >> (64 - bits) : number < 0 || number >> bits)) {
-                throw EConvertError("Cannot convert type");
-            }
-            return SetItem(index, &number, form_.ItemSize);
-        }
-        case fdtUInt64: {
-            uint64_t number = value.AsUInt64();
-            return SetItem(index, &number, sizeof number);
-        }
-        case fdtSingle:
-        case fdtFloat:
-        case fdtCurrency: return SetItemFloat(index, value.AsDouble());
-        case fdtBCD:
-        case fdtFMTBCD:
-        case fdtNumber: {
-            TOCINumberValue number = ToNumber(value);
-            return SetItem(index, &number, sizeof number);
-        }
-        case fdtDate:
-        case fdtTime:
-        case fdtDateTime:
-            if (value.Is<TDateTime>()) return SetItemDateTime(index, *value.Get<TDateTime>());
-            if (value.Is<double>()) return SetItemDateTime(index, {value.AsDouble()});
-            return SetItemDateTime(index, ToDateTime(VariantToTimeStamp(value)));
-        case fdtSQLTimeStamp:
-        case fdtTimeStamp:
-        case fdtTimeStampLTZ:
-        case fdtSQLTimeStampOffset:
-        case fdtTimeStampTZ: {
-            const bool withZone = dataType_ == fdtSQLTimeStampOffset || dataType_ == fdtTimeStampTZ;
-            const TDateTimeBytes bytes = VariantToOraDate(value, withZone);
-            Alloc();
-            return SetItemWithLength(index, bytes.Bytes, bytes.Length, bytes.Length);
-        }
-        case fdtIntervalYM:
-        case fdtIntervalDS: {
-            const int type = dataType_ == fdtIntervalYM ? itYearToMonth : itDayToSecond;
-            const TOCIInterval interval = TOCIInterval::OfText(type, value.AsText());
-            return SetItem(index, interval.Bytes().data(), interval.Bytes().size());
-        }
-        case fdtBoolean: {
-            int32_t flag = value.AsBool();
-            return SetItem(index, &flag, sizeof flag);
-        }
-        case fdtCursor: return SetItemObject(index, value.AsObject());
-        case fdtObject:
-        case fdtReference:
-        case fdtArray:
-        case fdtTable:
-        case fdtXML:
-        case fdtAnyData:
-            if (value.Is<TRef<TSharedObject>>()) return SetItemObject(index, value.AsObject());
-            ItemStructure(index).SetAsVariant(value);
-            indicators_[index] = 0;
-            return;
-        default: break;
-    }
-    if (IsFileType(dataType_)) throw EError("unsupported value type");
-    if (!IsObjectValue()) throw EConvertError("Cannot convert type");
-    if (value.Is<TRef<TSharedObject>>()) return SetItemObject(index, value.AsObject());
-    CreateValueObjects();
-    auto& blob = static_cast<TBlob&>(*objects_[index]);
-    if (value.Is<TBytes>()) blob.SetAsBytes(*value.Get<TBytes>());
-    else blob.SetAsString(value.AsText());
-    indicators_[index] = 0;
-}
-
-// --- Reading ---
-
-TVariant TOraParamDesc::GetItemValue(int32_t index) {
-    if (GetItemNull(index)) return TNull{};
-    const uint8_t* slot = values_.empty() ? nullptr : Slot(index);
-    size_t length = lengths_.empty() ? 0 : lengths_[index];
-    TByteView bytes(slot, length);
-    switch (dataType_) {
-        case fdtString:
-        case fdtFixedChar: return ConvertsLineBreaks() ? TVariant(ExpandLFToCRLF(AsText(bytes))) : AsText(bytes);
-        case fdtWideString:
-        case fdtFixedWideChar: {
-            std::u16string text(length, u'\0');
-            std::memcpy(text.data(), slot, 2 * length);
-            return ConvertsLineBreaks() ? ExpandLFToCRLF(std::u16string_view(text)) : text;
-        }
-        case fdtBytes:
-        case fdtVarBytes: return TBytes(bytes.begin(), bytes.end());
-        case fdtInt8: return Load<int8_t>(slot);
-        case fdtInt16: return Load<int16_t>(slot);
-        case fdtInt32: return Load<int32_t>(slot);
-        case fdtInt64: return Load<int64_t>(slot);
-        case fdtUInt8: return Load<uint8_t>(slot);
-        case fdtUInt16: return Load<uint16_t>(slot);
-        case fdtUInt32: return Load<uint32_t>(slot);
-        case fdtUInt64: return Load<uint64_t>(slot);
-        case fdtSingle: return float(Load<double>(slot));
-        case fdtFloat:
-        case fdtCurrency: return Load<double>(slot);
-        case fdtBCD:
-        case fdtFMTBCD: return TOCINumber::ToBCD(OCINumberBytes(slot));
-        case fdtNumber: return FromNumber(OCINumberBytes(slot));
-        case fdtDate:
-        case fdtTime:
-        case fdtDateTime: return OraDateToDateTime(slot);
-        case fdtSQLTimeStamp:
-        case fdtTimeStamp:
-        case fdtTimeStampLTZ: return OraDateToSQLTimeStamp(bytes);
-        case fdtSQLTimeStampOffset:
-        case fdtTimeStampTZ: return OraDateToSQLTimeStampOffset(bytes);
-        case fdtIntervalYM:
-        case fdtIntervalDS: return IntervalToText({slot, size_t(form_.ItemSize)});
-        case fdtBoolean: return Load<int32_t>(slot) != 0;
-        case fdtCursor:
-        case fdtObject:
-        case fdtReference:
-        case fdtArray:
-        case fdtTable: return objects_.empty() ? TVariant() : TVariant(objects_[index]);
-        case fdtXML:
-        case fdtAnyData: return ItemStructure(index).GetAsVariant();
-        case fdtBFile:
-        case fdtCFile: throw EError("unsupported value type");
-        default: break;
-    }
-    if (!IsObjectValue() || !objects_[index]) return {};
-    auto& blob = static_cast<TBlob&>(*objects_[index]);
-    if (blob.IsUnicode()) return blob.GetAsWideString();
-    if (dataType_ == fdtBlob || dataType_ == fdtOraBlob) return blob.GetAsBytes();
-    return blob.GetAsString();
 }
 
 }  // namespace lumaris

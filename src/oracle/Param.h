@@ -79,6 +79,9 @@ private:
         bool HasLength = false;
     };
     TForm FormOf(int32_t size) const;
+    // What the data type means: one line of the table in ParamKinds.cpp, or null.
+    struct TKind;
+    const TKind* FindKind() const;
     TOCICommand* Command() const;
     bool HoldsObjects() const { return IsObjectValue() || dataType_ == fdtCursor || IsStructuredType(dataType_); }
     int32_t Room() const;
