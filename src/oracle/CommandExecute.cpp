@@ -199,6 +199,7 @@ int32_t TOCICommand::Run(uint32_t mode) {
         // No row was found, or touched. To a block it is an error that nobody handled.
         if (status == oci::NoData && ReadsOrWritesRows()) status = oci::Success;
         Check(status);
+        CheckActive();  // whoever was told of a warning may have closed it
     } catch (...) {
         if (GetCursorState() != csInactive) SetCursorState(before);
         throw;

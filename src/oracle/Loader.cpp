@@ -383,8 +383,11 @@ void TOCILoader::LoadRows(int32_t rows) {
 bool TOCILoader::HandleError(const EError& error, int32_t row) {
     TLoadErrorAction action = dpFail;
     int32_t column = int32_t(SvcCtx().GetAttr(columnArray_.Get(), oci::HandleDirPathColArray, oci::AttrColCount));
+    const TEpoch::TMark load = load_.Mark();
     if (OnLoadError) OnLoadError(error, column, row + 1, action);
+    if (!load.IsCurrent()) throw EError("The load has ended");
     if (action == dpFail) throw;
+    SvcCtx();  // the session may have ended
     return action == dpIgnore;
 }
 
@@ -473,6 +476,7 @@ void TOCILoader::FlushPending() {
 
 void TOCILoader::Reset() {
     TQVLoader::Reset();
+    load_.Renew();
     longValues_.clear();
     sentRows_ = 0;
     filled_.assign(filled_.size(), false);

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "access/Loader.h"
+#include "base/Epoch.h"
 #include "oracle/Connection.h"
 
 namespace lumaris {
@@ -89,6 +90,7 @@ private:
     TOCIHandle context_, columnArray_, stream_;
     size_t rowSize_ = 0;
     TBytes rows_;
+    TEpoch load_;                     // what an error event may end
     uint32_t sentRows_ = 0;           // of those that wait; some when a batch has failed
     std::vector<bool> filled_;        // which entries were put
     std::vector<TCell> cells_;        // what they were given

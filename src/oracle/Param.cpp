@@ -273,13 +273,16 @@ void TOraParamDesc::ReadOutputs(bool trimFixedText) {
     if (!IsOutput()) return;
     for (int32_t i = GetTableLength(); IsTable && i < int32_t(indicators_.size()); ++i) SetItemNull(i, true);
     if (client_) client_->Take(Array());
-    // Beside 0 and -1 an indicator tells the length of what didn't fit, or -2.
-    auto isCut = [](int16_t indicator) { return indicator > 0 || indicator < -1; };
-    if (!lengths_.empty() && std::ranges::any_of(indicators_, isCut)) {
-        throw EOraError(1406, Format("ORA-01406: fetched column value was truncated (parameter %s)", GetName()));
-    }
+    for (size_t i = 0; i < lengths_.size(); ++i) CheckWhole(int32_t(i));
     TrimFixedText(trimFixedText);
     if (IsStructuredType(dataType_)) ItemStructure(0).AfterRun();
+}
+
+// Beside 0 and -1 an indicator tells the length of what didn't fit, or -2.
+void TOraParamDesc::CheckWhole(int32_t index) const {
+    const int16_t indicator = indicators_[index];
+    if (lengths_.empty() || indicator == 0 || indicator == -1) return;
+    throw EOraError(1406, Format("ORA-01406: fetched column value was truncated (parameter %s)", GetName()));
 }
 
 // CHAR values come filled up with blanks to the end of the slot. Those behind the described

@@ -106,6 +106,7 @@ private:
     // server sets nothing. Afterwards what the server has set is read; a value that was cut raises.
     void ClearOutputs(int32_t first, int32_t count);
     void ReadOutputs(bool trimFixedText);
+    void CheckWhole(int32_t index) const;
     // Called while the statement runs, for long values.
     static int32_t GiveValue(void* context, void* bind, uint32_t item, uint32_t index, void** buffer, uint32_t* length,
                              uint8_t* piece, void** indicator) noexcept;

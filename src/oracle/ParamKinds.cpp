@@ -245,6 +245,7 @@ void TOraParamDesc::SetItemValue(int32_t index, const TVariant& value) {
 
 TVariant TOraParamDesc::GetItemValue(int32_t index) {
     if (GetItemNull(index)) return TNull{};
+    if (!indicators_.empty()) CheckWhole(index);
     const TKind* kind = FindKind();
     return kind ? kind->Get(*this, index) : TVariant();
 }

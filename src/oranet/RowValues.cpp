@@ -28,21 +28,20 @@ using TDecoder = TValueDecoder;
     throw EDBError(1455, "ORA-01455: converting column overflows integer datatype\n");
 }
 
-// What a statement puts out is never cut; columns were described before they got their room.
-// Blanks that fill up a CHAR may go.
-[[gnu::cold, gnu::noinline]] void CheckCut(const TDecoder& d, TByteView rest) {
+// Of what a statement puts out the indicator tells that it was cut: it is the length that was there,
+// or -2. Columns were described before they got their room. Blanks that fill up a CHAR may go.
+[[gnu::cold, gnu::noinline]] void NoteCut(const TDecoder& d, TByteView value, size_t kept, int16_t& indicator) {
     if (d.Param->IsDefine) return;
     const uint16_t type = d.Param->Buffers.DataType;
     const bool mayEndInBlanks = type == TypeFixedChar || type == TypeFixedString;
-    if (mayEndInBlanks && std::all_of(rest.begin(), rest.end(), [](uint8_t byte) { return byte == ' ' || !byte; }))
-        return;
-    throw EDBError(1406, "ORA-01406: fetched column value was truncated\n");
+    auto isBlank = [](uint8_t byte) { return byte == ' ' || !byte; };
+    if (mayEndInBlanks && std::all_of(value.begin() + kept, value.end(), isBlank)) return;
+    indicator = value.size() <= INT16_MAX ? int16_t(value.size()) : int16_t(-2);
 }
 // How many of the bytes go into the cell.
-size_t Fit(const TDecoder& d, TByteView value) {
-    if (value.size() <= d.Capacity) return value.size();
-    CheckCut(d, value.subspan(d.Capacity));
-    return d.Capacity;
+size_t Fit(const TDecoder& d, TByteView value, int16_t& indicator) {
+    if (value.size() > d.Capacity) NoteCut(d, value, d.Capacity, indicator);
+    return std::min<size_t>(value.size(), d.Capacity);
 }
 
 // ---------------------------------------------------------------- text
@@ -54,8 +53,8 @@ uint32_t EndText(const TDecoder& d, uint8_t* cell, size_t count) {
     return uint32_t(count);
 }
 
-uint32_t CopyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    size_t count = Fit(d, value);
+uint32_t CopyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    size_t count = Fit(d, value, indicator);
     std::memcpy(cell, value.data(), count);
     return uint32_t(count);
 }
@@ -73,9 +72,9 @@ uint32_t SwapText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
 uint32_t NarrowText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
     return EndText(d, cell, UnicodeToUtf8Buf(cell, d.Capacity, value.data(), value.size() / 2, std::endian::big));
 }
-uint32_t ConvertAnyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+uint32_t ConvertAnyText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
     TBytes text = TEncoding::Convert(*d.Wire, *d.Caller, value);
-    size_t count = Fit(d, text) / d.Unit;
+    size_t count = Fit(d, text, indicator) / d.Unit;
     if (count) std::memcpy(cell, text.data(), count * d.Unit);
     return EndText(d, cell, count);
 }
@@ -102,9 +101,9 @@ TFunction ChooseTextConversion(const TDecoder& d) {
 }
 
 // ASCII text that was made here, in the caller's form.
-uint32_t StoreAscii(const TDecoder& d, std::string_view text, uint8_t* cell) {
+uint32_t StoreAscii(const TDecoder& d, std::string_view text, uint8_t* cell, int16_t& indicator) {
     size_t count = std::min<size_t>(text.size(), d.Capacity / d.Unit);
-    if (count < text.size()) CheckCut(d, AsBytes(text.substr(count)));
+    if (count < text.size()) NoteCut(d, AsBytes(text), count, indicator);
     for (size_t i = 0; i < count; ++i) {
         cell[d.Unit * i] = uint8_t(text[i]);
         if (d.Unit == 2) cell[2 * i + 1] = 0;
@@ -112,14 +111,14 @@ uint32_t StoreAscii(const TDecoder& d, std::string_view text, uint8_t* cell) {
     return EndText(d, cell, count);
 }
 
-uint32_t StoreHex(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
+uint32_t StoreHex(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
     size_t bytes = value.size();
     if (d.Param->IsDefine) bytes = std::min<size_t>(bytes, d.Capacity / d.Unit / 2);  // whole ones
-    return StoreAscii(d, ToHex(value.data(), bytes), cell);
+    return StoreAscii(d, ToHex(value.data(), bytes), cell, indicator);
 }
 
-uint32_t StoreRowidText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    uint32_t count = StoreAscii(d, RowIdToString(value), cell);
+uint32_t StoreRowidText(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    uint32_t count = StoreAscii(d, RowIdToString(value), cell, indicator);
     // With a terminator whatever the type, where there is room.
     if ((count + 1) * d.Unit <= d.Capacity) std::memset(cell + count * d.Unit, 0, d.Unit);
     return count;
@@ -221,8 +220,8 @@ TDateTimeBytes ZonedTime(const TDecoder& d, TByteView value) {
     return old || d.Svc->Agreed().ConvertTimeZones ? TimeStampTZToUTC(value, old) : TDateTimeBytes(value);
 }
 
-uint32_t StoreBytes(const TDecoder& d, TByteView value, uint8_t* cell, int16_t&) {
-    size_t count = Fit(d, value);
+uint32_t StoreBytes(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    size_t count = Fit(d, value, indicator);
     std::memcpy(cell, value.data(), count);
     return uint32_t(count);
 }

@@ -522,5 +522,30 @@ TEST(DirectPath, LoadsEveryRowOnceThoughOneFails) {
     EXPECT_EQ(library.Loaded, (TCalls{"1-", "2-", "3b", "4b", "5b"}));
 }
 
+TEST(DirectPath, MayEndInItsErrorEvent) {
+    TFakeDirectPath library;
+    library.Refused = {"b"};
+    TOCIConnection connection;
+    connection.HomeName = "path";
+    TOCILoader loader;
+    loader.SetConnection(&connection);
+    loader.TableName = "t";
+    loader.AddColumn("id", fdtInt32);
+    loader.AddColumn("name", fdtString, 10);
+    const std::function<void()> steps[] = {[&] { loader.Finish(); }, [&] { loader.Restart(); },
+                                           [&] { connection.Disconnect(); }};
+    for (auto& step : steps) {
+        connection.Connect("db");
+        loader.Prepare();
+        for (int row = 1; row <= 3; ++row) loader.PutColumnData(1, row, std::string(1, char('a' + row - 1)));
+        loader.OnLoadError = [&](const EError&, int32_t, int32_t, TLoadErrorAction& action) {
+            step();
+            action = dpIgnore;
+        };
+        EXPECT_THROW(loader.FlushPending(), EError);
+        connection.Disconnect();
+    }
+}
+
 }  // namespace
 }  // namespace lumaris

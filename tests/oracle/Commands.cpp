@@ -126,6 +126,20 @@ TEST_F(Client, InformationIsNoError) {
     EXPECT_EQ(CodeOf(Connection, "create procedure p"), 24344);
 }
 
+TEST_F(Client, WarningsMayCloseWhatTheyAreAbout) {
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    Library.Errors["select sum(n) from t"] = {24347, "ORA-24347: Warning of a NULL column in an aggregate function"};
+    const std::function<void()> steps[] = {[&] { command.Unprepare(); }, [&] { Connection.Disconnect(); }};
+    for (auto& step : steps) {
+        Library.Connect(Connection);
+        Connection.OnInfoMessage = [&](const EOraError&) { step(); };
+        command.SetSQL("select sum(n) from t");
+        EXPECT_THROW(command.Execute(), EError);
+        Connection.Disconnect();
+    }
+}
+
 TEST_F(Client, SomeStatementsRunWithoutTheirParameters) {
     Library.Connect(Connection);
     TOCICommand command;

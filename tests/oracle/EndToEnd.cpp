@@ -506,6 +506,11 @@ TEST_P(EveryWay, ReturnedValuesComeWhole) {
         }
         EXPECT_EQ(CodeOf([&] { command.Execute(); }), 1406) << i;
     }
+    // Nor is one that nobody has called an output; but it may go unread.
+    command.SetSQL("insert into r values ('" + text + "', 1, null) returning t into :t");
+    params[0].SetValue("x");
+    command.Execute();
+    EXPECT_EQ(CodeOf([&] { params[0].GetValue(); }), 1406);
     Run("drop table r");
 }
 
