@@ -98,20 +98,24 @@ private:
         if (From == To) return connection.WriteCLR(Data);
         if (Data.size() <= PieceSize || !(wide || From == &TEncoding::UTF8()))
             return connection.WriteCLR(TEncoding::Convert(*From, *To, Data));
+        const bool swap = To == &TEncoding::BigEndianUnicode();
+        const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(2 * PieceSize);
         connection.BeginChunks();
-        TBytes converted;
         for (TByteView rest = Data; !rest.empty();) {
             size_t count = std::min(rest.size(), PieceSize);
             if (!wide) count = CutUtf8(AsText(rest), count).size();
             else if (count < rest.size() && (rest[count - 1] & 0xFC) == 0xD8) count -= 2;
             if (count == 0) count = std::min(rest.size(), PieceSize);  // no UTF-8 at all
-            converted.clear();
-            if (!wide) To->Encode(AsText(rest.first(count)), converted);
-            else if (To == &TEncoding::BigEndianUnicode()) {
-                converted.resize(count / 2 * 2);
-                CopySwapWordBytes(rest.data(), converted.data(), count);
-            } else converted = TEncoding::Convert(*From, *To, rest.first(count));
-            connection.WriteChunks(converted);
+            const TByteView piece = rest.first(count);
+            if (swap && wide) {
+                CopySwapWordBytes(piece.data(), buffer.get(), count);
+                connection.WriteChunks({buffer.get(), count / 2 * 2});
+            } else if (swap) {
+                const size_t units = Utf8ToUnicodeBuf(buffer.get(), PieceSize, AsText(piece), std::endian::big);
+                connection.WriteChunks({buffer.get(), 2 * units});
+            } else {
+                connection.WriteChunks(TEncoding::Convert(*From, *To, piece));
+            }
             rest = rest.subspan(count);
         }
         connection.EndChunks();
