@@ -1,5 +1,6 @@
 #include "crypto/ECCurves.h"
 
+#include <algorithm>
 #include <iterator>
 #include <mutex>
 

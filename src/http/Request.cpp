@@ -1,5 +1,7 @@
 #include "http/Request.h"
 
+#include <algorithm>
+
 #include "base/Dates.h"
 #include "base/Text.h"
 #include "http/Authorization.h"

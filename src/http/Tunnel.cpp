@@ -1,5 +1,6 @@
 #include "http/Tunnel.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/Text.h"

@@ -1,5 +1,7 @@
 // How rows come from the call interface into the records.
 
+#include <algorithm>
+
 #include "base/Text.h"
 #include "oracle/Connection.h"
 #include "oracle/File.h"

@@ -1,5 +1,7 @@
 #include "oracle/Loader.h"
 
+#include <algorithm>
+
 #include "access/Messages.h"
 #include "base/Text.h"
 #include "memdata/Blob.h"

@@ -1,5 +1,7 @@
 // Procedures described in the way of release 7: all arguments of all overloads in tables.
 
+#include <algorithm>
+
 #include "base/Text.h"
 #include "oracle/Connection.h"
 #include "oracle/ObjectValue.h"

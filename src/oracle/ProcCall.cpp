@@ -1,6 +1,7 @@
 // What the server tells of its objects: the columns of tables, the arguments of stored
 // procedures, and the block that calls one.
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/Text.h"

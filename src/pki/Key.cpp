@@ -1,5 +1,7 @@
 #include "pki/Key.h"
 
+#include <algorithm>
+
 #include "base/HxErrors.h"
 #include "crypto/CipherFactory.h"
 #include "crypto/Der.h"

@@ -1,5 +1,7 @@
 #include "python/Pooling.h"
 
+#include <algorithm>
+
 #include "base/Errors.h"
 #include "python/Errors.h"
 #include "python/Kinds.h"

@@ -1,6 +1,7 @@
 // The lexer and its SQL dialect, seen through the lexems that they cut.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <random>
 

@@ -1,4 +1,5 @@
 // Every cipher in every mode, against published examples and other implementations.
+#include <algorithm>
 #include <map>
 #include <memory>
 

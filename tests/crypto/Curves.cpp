@@ -1,4 +1,6 @@
 // Curves against the laws of their groups, published examples and another implementation.
+#include <algorithm>
+
 #include "Support.h"
 #include "crypto/BinaryField.h"
 #include "crypto/ECCryptographyBI.h"

@@ -1,6 +1,8 @@
 // What a session costs and does, against a scripted server.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "FakeServer.h"
 #include "oracle/Lob.h"
 #include "oracle/RecordSet.h"

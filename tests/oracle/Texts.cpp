@@ -1,13 +1,15 @@
 // Statement texts, names and connection strings.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "FakeServer.h"
 #include "oracle/ClientText.h"
 #include "oracle/ConnectionString.h"
-#include "oracle/ValueConverters.h"
 #include "oracle/OraSQLInfo.h"
 #include "oracle/ParamTypes.h"
 #include "oracle/StatementText.h"
+#include "oracle/ValueConverters.h"
 #include "oravalues/CharLength.h"
 
 namespace lumaris {

@@ -2,6 +2,7 @@
 // releases 11.1, 11.2, 19 and 23.
 #include "Direct.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace lumaris {

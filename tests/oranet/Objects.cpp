@@ -1,5 +1,7 @@
 // Objects, collections and opaque values through the entry points, against a server that
 // reads every image it is given to the last byte.
+#include <algorithm>
+
 #include "Direct.h"
 #include "oranet/ObjectInstances.h"
 #include "oranet/SvcCtx.h"

@@ -15,12 +15,12 @@ namespace lumaris {
 using TPythonCases = std::vector<std::vector<std::string>>;
 
 // Runs each script once. No cases: it failed.
-inline const TPythonCases& PythonCases(const std::string& script) {
+inline const TPythonCases& PythonCases(const char* script) {
     static std::map<std::string, TPythonCases> known;
     auto [found, isNew] = known.try_emplace(script);
     TPythonCases& cases = found->second;
     if (!isNew) return cases;
-    FILE* output = popen(("python3 " TEST_DATA "/" + script).c_str(), "r");
+    FILE* output = popen((std::string("python3 " TEST_DATA "/") + script).c_str(), "r");
     if (!output) return cases;
     char line[1024];
     while (fgets(line, sizeof line, output)) {

@@ -1,6 +1,8 @@
 // Keys and key files, with openssl, ssh-keygen and puttygen on the other side.
 #include "pki/KeyFiles.h"
 
+#include <algorithm>
+
 #include "Support.h"
 #include "crypto/Random.h"
 #include "pki/KeyStorage.h"

@@ -1,10 +1,11 @@
-"""A plain clone gives a wheel, and the wheel a module that can be imported."""
+"""The sources give a wheel, and the wheel a module that can be imported."""
 
 import base64
 import csv
 import hashlib
 import os
 import pathlib
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -38,13 +39,14 @@ class InstallTest(unittest.TestCase):
 
     def test_the_sources_build_and_install(self):
         with tempfile.TemporaryDirectory() as folder:
-            clone, target = pathlib.Path(folder, "clone"), pathlib.Path(folder, "target")
-            subprocess.run(["git", "clone", "-q", "--depth=1", f"file://{ROOT}", clone], check=True)
+            copy, target = pathlib.Path(folder, "copy"), pathlib.Path(folder, "target")
+            shutil.copytree(ROOT, copy, symlinks=True,
+                            ignore=shutil.ignore_patterns(".git", "build*", "__pycache__"))
             # The compiler's cache knows these sources already, if the options are the same.
             warnings = os.environ.get("LUMARIS_WERROR") or ("ON" if os.environ.get("CI") else "")
-            self.run_python("-c", BUILD, folder, cwd=clone, env=os.environ | {
+            self.run_python("-c", BUILD, folder, cwd=copy, env=os.environ | {
                 "CMAKE_ARGS": f"-DLUMARIS_WERROR={warnings}", "CMAKE_CXX_COMPILER_LAUNCHER": "ccache",
-                "CCACHE_BASEDIR": str(clone), "CCACHE_NOHASHDIR": "1"})
+                "CCACHE_BASEDIR": str(copy), "CCACHE_NOHASHDIR": "1"})
 
             [wheel] = pathlib.Path(folder).glob("*.whl")
             self.assertEqual(wheel.name, f"lumaris_oracle-{oracle.version}-cp314-cp314-linux_x86_64.whl")

@@ -1,6 +1,8 @@
 // Packets without a connection: sealed by one object, opened by another.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "base/HxErrors.h"
 #include "crypto/CipherFactory.h"
 #include "crypto/Random.h"

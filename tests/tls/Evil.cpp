@@ -1,6 +1,7 @@
 // Peers that lie, cut and damage.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "Peers.h"

@@ -1,6 +1,7 @@
 // Pipes, sequences, and the threads that run calls.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 

@@ -2,6 +2,7 @@
 // made by convert_cases.py), then what is particular to buffers, large values and variants.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <fstream>
 #include <map>
