@@ -62,9 +62,9 @@ function(room folder)
   if(tests AND GTest_FOUND)
     add_executable(${name}_tests ${tests})
     target_link_libraries(${name}_tests PRIVATE lumaris_options ${name} GTest::gtest_main)
-    # GCC 14 sees faults in its own std::optional and std::sort.
+    # GCC 14 sees faults in its own std::optional, std::sort and std::vector.
     target_compile_options(${name}_tests PRIVATE
-      $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized -Wno-stringop-overread>)
+      $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized -Wno-stringop-overread -Wno-stringop-overflow>)
     target_compile_definitions(${name}_tests PRIVATE
       TEST_DATA="${CMAKE_SOURCE_DIR}/tests/${folder}"
       SOURCE_ROOT="${CMAKE_SOURCE_DIR}")

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Compiles the time-zone database of this machine (Debian's package tzdata) into
-src/oravalues/TimeZoneData.cpp, with the numbers of time_zone_ids.txt.
+"""Compiles the time-zone database of this machine (Debian's package tzdata, from release 13
+on tzdata-legacy too) into src/oravalues/TimeZoneData.cpp, with the numbers of time_zone_ids.txt.
 
 Offsets are whole minutes. Changes that the zone's rule for the future gives as well are
 left out, and zones that have been alike since 1800 share one list.

@@ -7,6 +7,7 @@ import io
 import os
 import pathlib
 import shlex
+import shutil
 import subprocess
 import sys
 import sysconfig
@@ -33,9 +34,11 @@ Description-Content-Type: text/markdown
 def compile_module():
     build = root / "build" / "wheel"
     environment = {"CMAKE_BUILD_PARALLEL_LEVEL": str(os.cpu_count()), **os.environ}
+    if shutil.which("ninja"):
+        environment.setdefault("CMAKE_GENERATOR", "Ninja")
     subprocess.run(["cmake", "-S", root, "-B", build, "-Wno-dev", "-DCMAKE_BUILD_TYPE=Release",
                     f"-DLUMARIS_PYTHON_INCLUDE={sysconfig.get_path('include')}",
-                    *shlex.split(os.environ.get("CMAKE_ARGS", ""))], check=True)
+                    *shlex.split(os.environ.get("CMAKE_ARGS", ""))], check=True, env=environment)
     subprocess.run(["cmake", "--build", build, "--target", "oracle_module"], check=True, env=environment)
     return (build / "module" / "oracle.so").read_bytes()
 

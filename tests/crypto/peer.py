@@ -9,9 +9,14 @@ import sys
 
 from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
 
+try:
+    from cryptography.hazmat.decrepit.ciphers import algorithms as old_algorithms
+except ImportError:  # before release 43
+    old_algorithms = algorithms
+
 
 def cipher(name, mode, key, iv, data):
-    algorithm = getattr(algorithms, name)(key)
+    algorithm = getattr(old_algorithms if hasattr(old_algorithms, name) else algorithms, name)(key)
     mode = {"ECB": lambda: modes.ECB(), "CBC": lambda: modes.CBC(iv), "CTR": lambda: modes.CTR(iv),
             "-": lambda: None}[mode]()
     encryptor = Cipher(algorithm, mode).encryptor()

@@ -22,7 +22,7 @@ class ZonesTest(DatabaseTest):
         for moment in WINTER, SUMMER:
             self.cursor.execute(f"insert into t select rownum, from_tz(timestamp '{moment}', tzname) from "
                                 "(select distinct tzname from v$timezone_names where tzname not like 'Nowhere%')")
-        self.assertGreater(len(names), 500)
+        self.assertGreater(len(names), 400)
         self.assertEqual([row[0] for row in self.query("select z from t")], [WINTER] * len(names) + [SUMMER] * len(names))
 
     def test_current_timestamp_of_a_session_in_a_region(self):

@@ -4,6 +4,11 @@ import hashlib
 
 from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
 
+try:
+    from cryptography.hazmat.decrepit.ciphers.algorithms import TripleDES
+except ImportError:  # before release 43
+    TripleDES = algorithms.TripleDES
+
 ZERO_IV = bytes(16)
 
 
@@ -32,7 +37,7 @@ def unpad(data):
 
 def des_encrypt(key, data):
     """DES-CBC with a zero IV (as triple DES with three equal keys)."""
-    cipher = Cipher(algorithms.TripleDES(key * 3), modes.CBC(bytes(8))).encryptor()
+    cipher = Cipher(TripleDES(key * 3), modes.CBC(bytes(8))).encryptor()
     return cipher.update(data) + cipher.finalize()
 
 
