@@ -174,6 +174,10 @@ void TOCIRecordSet::Reopen() {
         // A cursor that came from elsewhere can't be had again.
         if (Command().GetSQL().empty()) throw EError("Reopen is not allowed");
         EndRun();
+        if (!Prepared()) {  // nobody asked for the parsed text to stay: the tables may be others by now
+            Command().Reparse();
+            ChoosePrefetch();
+        }
     }
     TQVRecordSet::Reopen();
 }

@@ -193,6 +193,19 @@ TEST_P(EveryWay, ReopenedRowsAreThoseOfANewOpen) {
         }
     }
     Run("drop table reopened");
+
+    Run("create table reopened (a number(5), b varchar2(10))");
+    TRows rows;
+    rows.SetConnection(&Connection);
+    rows.SetSQL("select * from reopened");
+    rows.Open();
+    Run("drop table reopened");
+    Run("create table reopened (c varchar2(60), a number(5), d number(5))");
+    Run("insert into reopened values ('longer than any text before', 7, 8)");
+    rows.Reopen();
+    EXPECT_EQ(Contents(rows), "C A D | longer than any text before 7 8");
+    rows.Close();
+    Run("drop table reopened");
 }
 
 // Whoever reads a date before the common era gets an error; a filter and an order don't. For them it
