@@ -1107,6 +1107,8 @@ TEST_P(EveryWay, ValuesComeBackAsTheyWentIn) {
         {"number(18)", "-999999999999999999"},
         {"integer", "-3000000000"},
         {"binary_double", "-0.1"},
+        {"interval year(4) to month", "-9999-11"},
+        {"interval day(4) to second", "-9999 23:59:59.999999"},
     };
     auto text = [](const TVariant& value) {
         if (const auto* bytes = value.Get<TBytes>()) return ToHex(bytes->data(), bytes->size());
