@@ -334,17 +334,15 @@ void TOCIConnection::ChangePassword(const std::string& newPassword) {
                                                 logsOn));
 }
 
-TSvcCtxRef TOCIConnection::GetBreakable() {
-    std::lock_guard lock(breaking_);
-    return breakable_;
-}
-
+// Whoever disconnects meanwhile waits: so no session ends on a thread that only breaks.
 void TOCIConnection::BreakExec() {
-    if (TSvcCtxRef svcCtx = GetBreakable()) svcCtx->Break();
+    std::lock_guard lock(breaking_);
+    if (breakable_) breakable_->Break();
 }
 
 void TOCIConnection::AbandonServer() {
-    if (TSvcCtxRef svcCtx = GetBreakable()) svcCtx->AbandonServer();
+    std::lock_guard lock(breaking_);
+    if (breakable_) breakable_->AbandonServer();
 }
 
 // --- Errors ---

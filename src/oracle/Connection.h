@@ -216,7 +216,6 @@ private:
     }
     void Open(const std::string& connectString);
     void SetConnected(bool connected);
-    TSvcCtxRef GetBreakable();
     void Logon(const std::string& poolName);
     void LogonPooled(const std::string& poolName);
     void SetUpClientSession();
