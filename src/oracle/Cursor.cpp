@@ -72,6 +72,7 @@ void TOraCursor::SetPrefetchRows(uint32_t rows) {
 void TOraCursor::FreeStmt() noexcept {
     if (!stmt_) return;
     try {
+        auto call = svcCtx_->Lock();  // the session notes what it has to close on the server
         if (origin_ == Allocated) {
             svcCtx_->API.OCIHandleFree(stmt_, oci::HandleStmt);
         } else if (origin_ == FromCache && svcCtx_->Handle()) {  // else it went with the session
