@@ -165,6 +165,7 @@ TEST_F(Keys, EveryFormOfFileIsRead) {
 TEST_F(Keys, FilesOfSshProgramsAreRead) {
     if (!Has("ssh-keygen")) GTEST_SKIP() << "needs ssh-keygen";
     for (std::string kind : {"rsa -b 2048", "ecdsa -b 256", "ecdsa -b 521", "ed25519", "dsa"}) {
+        if (kind == "dsa" && std::system("ssh -Q key | grep -q ssh-dss")) continue;  // unknown to newer ones
         for (std::string cipher : {"", "aes256-ctr", "aes256-gcm@openssh.com", "3des-cbc"}) {
             SCOPED_TRACE(kind + " " + cipher);
             std::string options = cipher.empty() ? "-N ''" : "-N secret -a 2 -Z " + cipher;

@@ -11,6 +11,7 @@ A line `list NAME issuer option...` makes a revocation list as NAME.crl:
 """
 import datetime
 import ipaddress
+import subprocess
 import sys
 
 from cryptography import x509
@@ -107,7 +108,7 @@ for line in sys.stdin:
         builder = builder.add_extension(x509.CRLDistributionPoints(points), False)
     algorithm = None
     if not isinstance(issuer_key, ed25519.Ed25519PrivateKey):
-        algorithm = getattr(hashes, get("hash", "sha256").upper())()
+        algorithm = hashes.SHA256()
     certificate = builder.sign(issuer_key, algorithm)
     made[name] = certificate, key
     with open(name + ".pem", "wb") as file:
@@ -115,3 +116,7 @@ for line in sys.stdin:
     with open(name + ".key", "wb") as file:
         file.write(key.private_bytes(serialization.Encoding.PEM, serialization.PrivateFormat.PKCS8,
                                      serialization.NoEncryption()))
+    if "hash" in options:  # an old one, which the package may refuse
+        subprocess.run(["openssl", "x509", "-in", f"{name}.pem", "-CA", f"{issuer}.pem", "-CAkey", f"{issuer}.key",
+                        f"-{get('hash')}", "-preserve_dates", "-set_serial", "1", "-out", f"{name}.pem"], check=True,
+                       stderr=subprocess.DEVNULL)

@@ -94,7 +94,7 @@ class SshTest(unittest.TestCase):
 
         ended = 0
         for pid, _, command in processes:
-            if command.startswith(f"sshd: {self.user}") and is_ours(pid):
+            if command.startswith((f"sshd: {self.user}", f"sshd-session: {self.user}")) and is_ours(pid):
                 with contextlib.suppress(ProcessLookupError):  # ended with its parent
                     os.kill(int(pid), 9)
                 ended += 1

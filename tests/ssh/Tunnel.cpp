@@ -16,7 +16,9 @@ protected:
         if (TSshd::IsMissing()) return;
         server_ = std::make_unique<TSshd>(std::vector<std::string>{
             "Ciphers +3des-cbc,aes128-cbc,aes192-cbc,aes256-cbc", "MACs +hmac-md5,hmac-sha1,hmac-sha1-etm@openssh.com",
-            "KexAlgorithms +diffie-hellman-group1-sha1,diffie-hellman-group14-sha1,diffie-hellman-group-exchange-sha1",
+            "KexAlgorithms +diffie-hellman-group1-sha1,diffie-hellman-group14-sha1,diffie-hellman-group14-sha256,"
+            "diffie-hellman-group16-sha512,diffie-hellman-group18-sha512,diffie-hellman-group-exchange-sha1,"
+            "diffie-hellman-group-exchange-sha256",
             "HostKeyAlgorithms +ssh-rsa", "PubkeyAcceptedAlgorithms +ssh-rsa"});
     }
     static void TearDownTestSuite() { server_.reset(); }

@@ -197,7 +197,7 @@ TEST(Proxies, ServesCurl) {
         listener.SetBindAddress("127.0.0.1");
         listener.Bind();
         listener.Listen(1);
-        std::string command = Format("%s -s -m 5 --noproxy '' %s 127.0.0.1:%d http://localhost:81/x", curl, option,
+        std::string command = Format("%s -4 -s -m 5 --noproxy '' %s 127.0.0.1:%d http://localhost:81/x", curl, option,
                                      listener.GetLocalPort());
         std::string output;
         std::thread client([&] {

@@ -7,7 +7,14 @@ import sys
 import websockets
 
 
-async def serve(socket, path):
+def choose(*arguments):
+    """The subprotocol of a connection; releases differ in what stands beside the client's list."""
+    offered = next(argument for argument in arguments if isinstance(argument, (list, tuple)))
+    return "chat" if "chat" in offered else None
+
+
+async def serve(socket, path=None):
+    path = path or socket.request.path  # since release 13
     if path == "/echo":
         async for message in socket:
             await socket.send(message)
@@ -30,8 +37,8 @@ async def main():
     if len(sys.argv) > 2:
         context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
         context.load_cert_chain(sys.argv[2])
-    async with websockets.serve(serve, "127.0.0.1", int(sys.argv[1]), subprotocols=["chat"], max_size=None, ssl=context,
-                                compression=None):
+    async with websockets.serve(serve, "127.0.0.1", int(sys.argv[1]), subprotocols=["chat"],
+                                select_subprotocol=choose, max_size=None, ssl=context, compression=None):
         await asyncio.Future()
 
 

@@ -69,7 +69,7 @@ TSharedObject& TOraParts::Get(int32_t index) {
 void TOraParts::Put(int32_t index, TOraObject& object) {
     Free(index, false);
     object.FreeObject();
-    entries_.insert(Position(index), {index, {.Object = TRef<TOraObject>(&object)}});
+    entries_.insert(Position(index), {index, {.Object = TRef<TOraObject>(&object), .Lob = {}, .File = {}}});
     object.owner_ = &owner_;
     object.index_ = index;
 }
