@@ -97,7 +97,7 @@ TEST_F(Peers, AreRefusedForEachFault) {
         {std::string(ClientPurpose) + ServerPurpose, "ca", {}},
         {"purpose=2.5.29.37.0", "ca", {}},
         {"", "ca" + std::string(ClientPurpose), Set({csInvalidKeyUsage})},
-        {"hash=sha1", "ca", Set({csInsecureSignature})},
+        {"hash=sha1", "ca key=rsa", Set({csInsecureSignature})},
         {"hash=md5", "ca key=rsa", Set({csForbiddenSignature})},
         {"", "ca key=rsa bits=1000", Set({csInsecureSignature})},
         {"unknown", "ca", Set({csUnknownCriticalExtension})},

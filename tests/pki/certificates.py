@@ -2,7 +2,7 @@
 
 The issuer "-" is the certificate itself. Options:
   cn=TEXT  dns=NAME  ip=ADDRESS  ca[=PATH LENGTH]  usage=BIT,...  purpose=OID  days=FROM..TO (from today)
-  hash=NAME  pss  key=rsa|ec|ed|ed25519|NAME (that certificate's key)  bits=NUMBER
+  hash=md5|sha1 (of an issuer with an RSA key)  pss  key=rsa|ec|ed|ed25519|NAME (that certificate's key)  bits=NUMBER
   permit=NAME  exclude=NAME  unknown (a critical extension that nobody knows)  crl=URL  serial=NUMBER
 
 A line `list NAME issuer option...` makes a revocation list as NAME.crl:
@@ -11,7 +11,6 @@ A line `list NAME issuer option...` makes a revocation list as NAME.crl:
 """
 import datetime
 import ipaddress
-import subprocess
 import sys
 
 from cryptography import x509
@@ -65,6 +64,15 @@ def make_list(name, issuer, *words):
         file.write(builder.sign(key, hashes.SHA256()).public_bytes(serialization.Encoding.DER))
 
 
+def sign_anew(certificate, key, hash):
+    """The same certificate with an older signature; all of RSA's have the same length."""
+    rsa_with = bytes.fromhex("2a864886f70d0101")
+    text, whole = (part.replace(rsa_with + b"\x0b", rsa_with + {"md5": b"\4", "sha1": b"\5"}[hash]) for part in (
+        certificate.tbs_certificate_bytes, certificate.public_bytes(serialization.Encoding.DER)))
+    signature = key.sign(text, padding.PKCS1v15(), getattr(hashes, hash.upper())())
+    return x509.load_der_x509_certificate(whole[:-len(signature)] + signature)
+
+
 for line in sys.stdin:
     name, issuer, *words = line.split()
     if name == "list":
@@ -110,13 +118,11 @@ for line in sys.stdin:
     if not isinstance(issuer_key, ed25519.Ed25519PrivateKey):
         algorithm = hashes.SHA256()
     certificate = builder.sign(issuer_key, algorithm)
+    if "hash" in options:  # an old one, which the package refuses to sign with
+        certificate = sign_anew(certificate, issuer_key, get("hash"))
     made[name] = certificate, key
     with open(name + ".pem", "wb") as file:
         file.write(certificate.public_bytes(serialization.Encoding.PEM))
     with open(name + ".key", "wb") as file:
         file.write(key.private_bytes(serialization.Encoding.PEM, serialization.PrivateFormat.PKCS8,
                                      serialization.NoEncryption()))
-    if "hash" in options:  # an old one, which the package may refuse
-        subprocess.run(["openssl", "x509", "-in", f"{name}.pem", "-CA", f"{issuer}.pem", "-CAkey", f"{issuer}.key",
-                        f"-{get('hash')}", "-preserve_dates", "-set_serial", "1", "-out", f"{name}.pem"], check=True,
-                       stderr=subprocess.DEVNULL)

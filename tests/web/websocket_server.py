@@ -13,8 +13,8 @@ def choose(*arguments):
     return "chat" if "chat" in offered else None
 
 
-async def serve(socket, path=None):
-    path = path or socket.request.path  # since release 13
+async def serve(socket):
+    path = socket.request.path if hasattr(socket, "request") else socket.path  # the latter before release 13
     if path == "/echo":
         async for message in socket:
             await socket.send(message)
