@@ -11,6 +11,7 @@ A line `list NAME issuer option...` makes a revocation list as NAME.crl:
 """
 import datetime
 import ipaddress
+import subprocess
 import sys
 
 from cryptography import x509
@@ -22,6 +23,9 @@ made = {}
 
 
 def new_key(kind, bits):
+    if kind == "rsa" and bits < 1024:  # the package makes no such keys any more
+        program = subprocess.run(["openssl", "genrsa", str(bits)], check=True, capture_output=True)
+        return serialization.load_pem_private_key(program.stdout, None)
     if kind == "rsa":
         return rsa.generate_private_key(65537, bits)
     return ed25519.Ed25519PrivateKey.generate() if kind == "ed" else ec.generate_private_key(ec.SECP256R1())
