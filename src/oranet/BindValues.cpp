@@ -220,7 +220,7 @@ void WriteCursor(const TWriter& w, TTNSConnection& connection, const uint8_t* ce
 void WriteLob(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
     TByteView locator = CellHandle<TNetLobLocator>(cell).Locator;
     if (locator.size() < 2) return connection.WriteUB1(0);
-    if (w.Svc->Agreed().TTCLevel > 5) {
+    if (w.Svc->Agreed().TTCLevel >= 6) {
         locator = locator.first(std::min(locator.size(), LoadBE<uint16_t>(locator.data()) + size_t(2)));
         connection.WriteUB4(uint32_t(locator.size()));
     }

@@ -43,14 +43,14 @@ void ReadColumnMetadata(TNetSvcCtx& svc, TNetParam& column) {
     column.DataSize = connection.ReadUB4();
     connection.ReadUB4();
     column.CharUsed = connection.ReadUB4() >> 12 & 1;
-    if (svc.Agreed().ServerVersion >= 8000) {
+    if (svc.Agreed().TTCLevel >= 5) {
         column.TypeOid = connection.ReadUB4LenBytes();
         column.TypeVersion = connection.ReadUB2();
         connection.ReadUB2();
         column.CharsetForm = connection.ReadUB1();
     }
-    if (svc.Agreed().TTCLevel > 6) column.CharSize = uint16_t(connection.ReadUB4());
-    if (svc.Agreed().TTCLevel > 24) connection.ReadUB4();
+    if (svc.Agreed().TTCLevel >= 7) column.CharSize = uint16_t(connection.ReadUB4());
+    if (svc.Agreed().TTCLevel >= 25) connection.ReadUB4();
 }
 
 // What stands behind the name of a column.
@@ -58,8 +58,8 @@ void SkipColumnEnd(TNetSvcCtx& svc) {
     TTNSConnection& connection = svc.GetConnection();
     connection.SkipUB4LenBytes();
     connection.SkipUB4LenBytes();
-    if (svc.Agreed().TTCLevel > 8) connection.ReadUB2();
-    if (svc.Agreed().TTCLevel > 11) connection.ReadUB4();
+    if (svc.Agreed().TTCLevel >= 9) connection.ReadUB2();
+    if (svc.Agreed().TTCLevel >= 12) connection.ReadUB4();
 }
 
 // What stands behind the last column.
@@ -67,8 +67,8 @@ void SkipListEnd(TNetSvcCtx& svc) {
     TTNSConnection& connection = svc.GetConnection();
     int level = svc.Agreed().TTCLevel;
     connection.SkipUB4LenBytes();
-    for (int i = level > 9 ? 4 : level > 8 ? 2 : 0; i > 0; --i) connection.ReadUB4();
-    if (level > 10) connection.SkipUB4LenBytes();
+    for (int i = level >= 10 ? 4 : level >= 9 ? 2 : 0; i > 0; --i) connection.ReadUB4();
+    if (level >= 11) connection.SkipUB4LenBytes();
 }
 
 }  // namespace
@@ -134,7 +134,7 @@ void TColumnList::ReadOldList(TNetSvcCtx& svc, uint32_t& position) {
         ReadColumnMetadata(svc, *column);
         column->Nullable = connection.ReadUB1();
         lengths.push_back(connection.ReadUB1());
-        if (svc.Agreed().ServerVersion >= 8000)
+        if (svc.Agreed().TTCLevel >= 5)
             for (int k = 0; k < 3; ++k) connection.SkipUB4LenBytes();
         columns_.push_back(std::move(column));
     }

@@ -18,7 +18,7 @@ namespace {
 //   source and destination present, their lengths; offsets; which optional fields follow;
 //   the operation; the locators; character set, options and amount
 //
-// Until level 8 offsets and amount stand in other places. Data to be written follows as a
+// Below level 9 offsets and amount stand in other places. Data to be written follows as a
 // message of its own, data that was read comes as one. The answer brings the locator back.
 struct TNetLobOperation {
     enum TCode : uint32_t {

@@ -130,7 +130,7 @@ int32_t TTtcStream::ReadSB4Signed() {
     return int32_t(ReadIntegerSlow(Variable, 4));
 }
 
-// Servers up to level 9 put an empty chunk of 254 between chunks of up to 252 bytes.
+// Servers below level 10 put an empty chunk of 254 between chunks of up to 252 bytes.
 template <class F>
 void TTtcStream::ReadPieces(F&& take, size_t longest) {
     uint8_t length = ReadUB1();
@@ -141,7 +141,7 @@ void TTtcStream::ReadPieces(F&& take, size_t longest) {
     for (; length > 0; length = ReadUB1()) {
         if (length > longest) throw EProtocolError();  // it may have no end
         longest -= length;
-        if (length != 254 || ttcLevel_ > 9 || first > LongestShort) take(length);
+        if (length != 254 || ttcLevel_ >= 10 || first > LongestShort) take(length);
     }
 }
 

@@ -11,6 +11,7 @@
 #include "oranet/Negotiation.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/Text.h"
 #include "oranet/DataTypeTables.h"
@@ -20,13 +21,14 @@ namespace lumaris {
 
 namespace {
 
-// The TTC level is 6 plus the server's capability byte 7, up to 25.
-constexpr int HighestCapability7 = 19;
-constexpr uint16_t ServerVersions[HighestCapability7 + 1] = {8100,  8200,  9020,  10100, 10200, 11100, 11200,
-                                                             12000, 12100, 12200, 12200, 18000, 19000, 19000,
-                                                             19000, 20000, 21000, 21000, 21000, 23000};
+uint16_t ServerVersionOf(uint8_t ttcLevel) {
+    uint16_t version = 0;
+    for (const TTtcLevel& row : TtcLevels)
+        if (ttcLevel >= row.Level) version = row.ServerVersion;
+    return version;
+}
 
-constexpr size_t OldCompileCapsSize = 24, OldRuntimeCapsSize = 1;      // up to level 12
+constexpr size_t OldCompileCapsSize = 24, OldRuntimeCapsSize = 1;      // below level 13
 constexpr uint8_t CompileCaps[] = {0, 0, 0, 0, 0x0F, 0, 0, 7,   0, 0,  // byte 0
                                    0, 0, 0, 0, 0,    0, 0, 3,   0, 0,  // 10
                                    0, 0, 0, 1, 0,    0, 5, 1,   0, 0,  // 20
@@ -94,11 +96,11 @@ void TNetAgreement::SendProtocolRequest(TTNSConnection& out) {
 
 void TNetAgreement::ReadProtocolReply(TTNSConnection& in) {
     if (in.ReadUB1() != MsgProtocol) throw EProtocolError();
-    TTCLevel = in.ReadUB1();
+    constexpr uint8_t oldestVersion = 4, newestVersion = 6;
+    const uint8_t version = TTCLevel = in.ReadUB1();
     in.ReadUB1();
     in.ReadZText(50);
-    if (TTCLevel < 4 || TTCLevel > 6) throw EProtocolError(444);
-    ServerVersion = TTCLevel == 4 ? 7230 : TTCLevel == 5 ? 8030 : 8100;
+    if (version < oldestVersion || version > newestVersion) throw EProtocolError(444);
     ServerCharsetId = in.ReadUB2();
     in.ReadUB1();
     in.Skip(5 * size_t(in.ReadUB2()));
@@ -116,10 +118,11 @@ void TNetAgreement::ReadProtocolReply(TTNSConnection& in) {
     if (TTCLevel >= 6) {
         ServerCompileCaps = in.ReadBytes(in.ReadUB1());
         ServerRuntimeCaps = in.ReadBytes(in.ReadUB1());
-        int raise = ServerCompileCaps.size() >= 8 ? std::min<int>(ServerCompileCaps[7], HighestCapability7) : 0;
-        TTCLevel = uint8_t(6 + raise);
-        ServerVersion = ServerVersions[raise];
+        // Byte 7 says how far the server is beyond the protocol version.
+        constexpr int highestLevel = std::end(TtcLevels)[-1].Level;
+        if (ServerCompileCaps.size() >= 8) TTCLevel = uint8_t(std::min(TTCLevel + ServerCompileCaps[7], highestLevel));
     }
+    ServerVersion = ServerVersionOf(TTCLevel);
     in.SetTTCLevel(TTCLevel);
 }
 

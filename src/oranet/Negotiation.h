@@ -6,8 +6,20 @@
 
 namespace lumaris {
 
+// The server's releases and the level that each came with; a level that isn't listed belongs to
+// the release before it. Code compares levels with >= and < only, and writes the number there: a
+// search for "evel_? (>=|<) 9\b" in this room finds all that is new at level 9.
+struct TTtcLevel {
+    uint8_t Level;
+    uint16_t ServerVersion;
+};
+constexpr TTtcLevel TtcLevels[] = {
+    {4, 7230},   {5, 8030},   {6, 8100},   {7, 8200},   {8, 9020},   {9, 10100},  {10, 10200}, {11, 11100}, {12, 11200},
+    {13, 12000}, {14, 12100}, {15, 12200}, {17, 18000}, {18, 19000}, {21, 20000}, {22, 21000}, {25, 23000},
+};
+
 struct TNetAgreement {
-    uint8_t TTCLevel = 0;             // 4 to 25: which fields a message has
+    uint8_t TTCLevel = 0;             // 4 to 25, see TtcLevels: which fields a message has
     uint16_t ServerVersion = 0;       // by the level: 8100, 11200, 19000...
     int32_t ServerVersionNumber = 0;  // by the server's own word, which comes later; 0 until then
     uint16_t ServerCharsetId = 0;

@@ -15,7 +15,7 @@ constexpr bool IsUTF8CharsetId(int id) { return id >= 870 && id <= 873; }
 inline constexpr int CharsetUTF8 = 871;
 // The UTF-8 character set that a server of this version (19000, 9020...) knows.
 constexpr uint16_t Utf8CharsetForVersion(int serverVersion) {
-    return serverVersion > 9999 ? 873 : serverVersion < 8000 ? 870 : CharsetUTF8;
+    return serverVersion >= 10000 ? 873 : serverVersion < 8000 ? 870 : CharsetUTF8;
 }
 
 // A text argument of an entry point; its size is in bytes. No pointer gives "".

@@ -259,7 +259,7 @@ void ReadXml(TNetSvcCtx& svc, TNetPickleReader& in, TNetOpaqueInstance& instance
     // Newer servers put 34 bytes in that they don't take back.
     constexpr size_t flagAt = 3, extraAt = 5, extraSize = 34;
     constexpr uint8_t hasExtra = 16;
-    if (svc.Agreed().TTCLevel <= 14 || image.size() <= flagAt || !(image[flagAt] & hasExtra)) return;
+    if (svc.Agreed().TTCLevel < 15 || image.size() <= flagAt || !(image[flagAt] & hasExtra)) return;
     if (image.size() < extraAt + extraSize) RaiseFault(BadValue);
     instance.Image[flagAt] = 0;
     instance.Image.erase(instance.Image.begin() + extraAt, instance.Image.begin() + extraAt + extraSize);
@@ -422,8 +422,8 @@ TByteView ScalarToImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, con
             if (!stamp || stamp->Value.IsEmpty()) return {};
             TByteView bytes = stamp->Value.Bytes();
             if (!HasKnownZone(bytes)) svc.AskForRegions();
-            constexpr int zonesAsTheyAreSince = 22;
-            if (attribute.TypeCode == TypeTimeStampTZ && svc.Agreed().TTCLevel < zonesAsTheyAreSince)
+            // From level 22 servers take zones as they are.
+            if (attribute.TypeCode == TypeTimeStampTZ && svc.Agreed().TTCLevel < 22)
                 return Copy(scratch, TimeStampTZToLocal(bytes, svc.Agreed().ConvertTimeZones));
             if (attribute.TypeCode == TypeTimeStampLTZ)
                 return Copy(scratch, AddMinutesToDateTimeBytes(bytes, LocalZoneShift(svc)));
@@ -482,9 +482,8 @@ void ScalarFromImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteV
             need(bytes.size() >= 7 && bytes.size() <= 13);
             if (!HasKnownZone(bytes)) svc.AskForRegions();
             auto& value = SlotObject<TNetDateTimeDescriptor>(slot, parent, attribute.DescriptorType()).Value;
-            constexpr int fixedOffsetsUntil = 10;
             if (attribute.TypeCode == TypeTimeStampTZ)
-                return value.SetBytes(TimeStampTZToUTC(bytes, svc.Agreed().TTCLevel <= fixedOffsetsUntil));
+                return value.SetBytes(TimeStampTZToUTC(bytes, svc.Agreed().TTCLevel < 11));
             if (attribute.TypeCode == TypeTimeStampLTZ)
                 return value.SetBytes(AddMinutesToDateTimeBytes(bytes, -LocalZoneShift(svc)));
             return value.SetBytes(bytes);

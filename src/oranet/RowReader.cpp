@@ -49,7 +49,7 @@ void TRowReader::Begin(uint32_t position, uint32_t end) {
 void TRowReader::ReadHeader(TNetSvcCtx& svc) {
     TTNSConnection& connection = svc.GetConnection();
     connection.ReadUB1();
-    if (svc.Agreed().ServerVersion < 8000) {
+    if (svc.Agreed().TTCLevel < 5) {
         connection.ReadUB1();
     } else {
         connection.ReadUB2();
@@ -57,7 +57,7 @@ void TRowReader::ReadHeader(TNetSvcCtx& svc) {
     connection.ReadUB2();
     connection.ReadUB2();
     if (connection.ReadUB2() != 0) throw EProtocolError(40);
-    if (svc.Agreed().ServerVersion < 8100) return;
+    if (svc.Agreed().TTCLevel < 6) return;
     changed_ = connection.ReadUB4LenBytes();
     connection.SkipUB4LenBytes();
 }

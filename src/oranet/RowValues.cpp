@@ -216,7 +216,7 @@ TDateTimeBytes WallTime(const TDecoder& d, TByteView value) {
 }
 TDateTimeBytes ZonedTime(const TDecoder& d, TByteView value) {
     CheckRegion(d, HasKnownZone(value));
-    bool old = d.Svc->Agreed().TTCLevel <= 10;
+    bool old = d.Svc->Agreed().TTCLevel < 11;
     return old || d.Svc->Agreed().ConvertTimeZones ? TimeStampTZToUTC(value, old) : TDateTimeBytes(value);
 }
 

@@ -81,7 +81,6 @@ void TNetStmt::PrepareBlock(std::string sql, const std::vector<std::string>& bin
 }
 
 void TNetStmt::ParseText() {
-    constexpr uint16_t UnicodeLiteralsSince = 10000;
     std::string_view lexem;
     int code;
     {
@@ -91,7 +90,7 @@ void TNetStmt::ParseText() {
         while (code == scOpenBracket);
         type_ = code == lcString ? StmtUnknown : TypeOfWord(lexem);
         if (type_ >= StmtUpdate && type_ <= StmtInsert && parser.ToLexem(kwReturning) == kwReturning) {
-            returning_ = !SvcCtx || SvcCtx->Agreed().TTCLevel > 7;
+            returning_ = !SvcCtx || SvcCtx->Agreed().TTCLevel >= 8;
             if (!returning_) {
                 type_ = StmtBegin;
                 sql_ = "begin " + sql_ + "; end;";
@@ -99,7 +98,8 @@ void TNetStmt::ParseText() {
         }
     }
 
-    bool replaceLiterals = Env()->ReplaceNLiterals && SvcCtx && SvcCtx->Agreed().ServerVersion >= UnicodeLiteralsSince;
+    // U'...' came with release 10.1.
+    bool replaceLiterals = Env()->ReplaceNLiterals && SvcCtx && SvcCtx->Agreed().TTCLevel >= 9;
     if (replaceLiterals || sql_.find(':') != std::string::npos) ParseBinds(replaceLiterals);
 
     if ((type_ >= StmtSelect && type_ <= StmtInsert) || type_ == StmtMerge) {

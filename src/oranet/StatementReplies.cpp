@@ -71,7 +71,7 @@ void TNetStmt::ReadBindDirections() {
     TTNSConnection& connection = Connection();
     connection.ReadUB1();
     size_t count;
-    if (SvcCtx->Agreed().ServerVersion < 8000) {
+    if (SvcCtx->Agreed().TTCLevel < 5) {
         count = connection.ReadUB1();
         connection.ReadUB2();
     } else {
@@ -80,7 +80,7 @@ void TNetStmt::ReadBindDirections() {
     }
     connection.ReadUB2();
     connection.ReadUB2();
-    if (SvcCtx->Agreed().ServerVersion >= 8100) {
+    if (SvcCtx->Agreed().TTCLevel >= 6) {
         connection.SkipUB4LenBytes();
         connection.SkipUB4LenBytes();
     }
@@ -157,7 +157,7 @@ void TNetStmt::ReadReturnParameters() {
         TBytes value = connection.ReadUB4LenBytes();
         if (connection.ReadUB2() == KeySessionTimeZone) SvcCtx->SetSessionZone(GetZoneInfo(value));
     }
-    if (SvcCtx->Agreed().TTCLevel > 9) connection.Skip(connection.ReadUB4());
+    if (SvcCtx->Agreed().TTCLevel >= 10) connection.Skip(connection.ReadUB4());
 }
 
 void TNetStmt::ReadImplicitResults() {

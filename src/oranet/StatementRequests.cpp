@@ -87,13 +87,13 @@ void TNetStmt::WriteExecute94(uint32_t options, bool sendText, size_t defines, s
     connection.WriteUB4(notPlSql ? 0x7FFFFFFF : 32760);
     writeCount(binds);
     connection.WriteZeros(5);
-    if (level > 6) writeCount(defines);
-    if (level > 9) {
+    if (level >= 7) writeCount(defines);
+    if (level >= 10) {
         connection.WriteUB4(0);
         connection.WriteNullPtr();
         connection.WritePtr();
     }
-    connection.WriteZeros((level > 10 ? 5 : 0) + (level > 12 ? 3 : 0) + (level > 24 ? 7 : 0));
+    connection.WriteZeros((level >= 11 ? 5 : 0) + (level >= 13 ? 3 : 0) + (level >= 25 ? 7 : 0));
     if (sendText) connection.WriteCLR(AsBytes(sql_));
 
     bool query = type_ == StmtSelect;
@@ -194,14 +194,14 @@ void TNetStmt::WriteParamMetadata(TNetParam& param) {
     connection.WriteUB4(length);
     connection.WriteUB4(param.Buffers.MaxArrayLength);
     connection.WriteUB4(prefetch ? 0x2000000 : 0);
-    if (SvcCtx->Agreed().ServerVersion < 8000) return;
+    if (SvcCtx->Agreed().TTCLevel < 5) return;
     connection.WriteUB4LenBytes(param.TypeOid);
     connection.WriteUB4(param.TypeVersion);
     bool national = param.CharsetForm == 2;
     connection.WriteUB4(national && type != TypeClob ? SvcCtx->Agreed().ServerNationalCharsetId : 0);
     connection.WriteUB1(national ? 2 : 1);
-    if (SvcCtx->Agreed().TTCLevel > 6) connection.WriteUB4(prefetch ? param.LobPrefetchSize : param.CharSize);
-    if (SvcCtx->Agreed().TTCLevel > 24) connection.WriteUB1(0);
+    if (SvcCtx->Agreed().TTCLevel >= 7) connection.WriteUB4(prefetch ? param.LobPrefetchSize : param.CharSize);
+    if (SvcCtx->Agreed().TTCLevel >= 25) connection.WriteUB1(0);
 }
 
 void TNetStmt::WriteBindRows(uint32_t count) {

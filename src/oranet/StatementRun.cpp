@@ -119,7 +119,7 @@ int32_t TNetStmt::Describe(TNetErrorHandle* error) {
     return Guard(error, [&] {
         Attach();
         int32_t status = Success;
-        if (SvcCtx->Agreed().ServerVersion < 8000) {
+        if (SvcCtx->Agreed().TTCLevel < 5) {
             if (!result_.Cursor.Id) status = OpenCursor(error);
             if (status == Success && !sql_.empty() && !needsDescribe_) {
                 mode_ = TCallMode::Separate;
@@ -135,7 +135,7 @@ int32_t TNetStmt::Describe(TNetErrorHandle* error) {
 
 int32_t TNetStmt::DescribeColumns(TNetErrorHandle* error, bool sendText) {
     columns_.Clear();
-    if (SvcCtx->Agreed().ServerVersion >= 8000) {
+    if (SvcCtx->Agreed().TTCLevel >= 5) {
         WriteDescribe98(sendText);
         return ReadDescribeReply(error);
     }

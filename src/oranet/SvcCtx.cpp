@@ -244,8 +244,8 @@ void TNetSvcCtx::AskVersion() {
 
 int32_t TNetSvcCtx::GetServerVersionText(TNetErrorHandle* error, void* buffer, uint32_t size) {
     return Guard(error, nullptr, [&] {
-        if (agreed_.ServerVersion > 8000 && versionBanner_.empty()) AskVersion();
-        StrToOCIBuffer(agreed_.ServerVersion <= 8000 ? "Oracle7" : versionBanner_, buffer, size,
+        if (agreed_.TTCLevel >= 5 && versionBanner_.empty()) AskVersion();
+        StrToOCIBuffer(agreed_.TTCLevel < 5 ? "Oracle7" : versionBanner_, buffer, size,
                        Env() && Env()->UTF16Mode);
         return int32_t(oci::Success);
     });
