@@ -88,7 +88,6 @@ public:
         return high << 16 | U16BE();
     }
     uint32_t U32BE() { return LoadBE<uint32_t>(Bytes(4).data()); }
-    uint64_t U64BE() { return LoadBE<uint64_t>(Bytes(8).data()); }
     uint16_t U16LE() { return Load<uint16_t>(Bytes(2).data()); }
     uint32_t U32LE() { return Load<uint32_t>(Bytes(4).data()); }
 

@@ -1,8 +1,8 @@
 #include "http/ConnectionPool.h"
 
-#include <unistd.h>
-
 #include <algorithm>
+
+#include "base/Process.h"
 
 namespace lumaris {
 
@@ -111,13 +111,13 @@ size_t THxConnectionPool::Count() const {
 // Never destroyed: its thread may outlive what runs at the end of a program.
 THxConnectionPoolManager& THxConnectionPoolManager::Instance() {
     struct TOwned {
-        pid_t Owner = 0;
+        TProcessMark Process;
         THxConnectionPoolManager* Manager = nullptr;
     };
     static std::mutex lock;
     static TOwned owned;
     std::lock_guard guard(lock);
-    if (owned.Owner != getpid()) owned = {getpid(), new THxConnectionPoolManager};
+    if (!owned.Manager || !owned.Process.IsCurrent()) owned = {{}, new THxConnectionPoolManager};
     return *owned.Manager;
 }
 

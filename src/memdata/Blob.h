@@ -128,7 +128,6 @@ public:
 
     // The contents, shared with other blobs or taken from one.
     const TRef<TQVBlobData>& GetData() const { return data_; }
-    const TRef<TQVBlobData>& GetRollback() const { return rollback_; }
     void SetData(TRef<TQVBlobData> data);
     // A blob that shares the contents, or the old ones when there are any.
     TRef<TBlob> Clone(bool fromRollback = false, bool shareData = true);

@@ -146,7 +146,6 @@ enum TMode : uint32_t {
     ModeScrollable = 8,
     ModeDescribeOnly = 0x10,
     ModeCommitOnSuccess = 0x20,
-    ModeParseOnly = 0x100,
     ModeUtf16 = 0x4000,
 };
 

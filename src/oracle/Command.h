@@ -10,7 +10,6 @@ namespace lumaris {
 
 class TFieldDesc;
 class TOCIConnection;
-class TOCIFieldDesc;
 
 // What a statement does, in the server's own numbers. Others occur too.
 enum TSQLFunction : uint16_t {

@@ -20,7 +20,6 @@ public:
     void* GetOCIStmt() { return *GetOCIStmtPtr(); }
     // Where it stands, which stays the same for the life of the cursor.
     void** GetOCIStmtPtr();
-    bool HasStmt() const { return stmt_; }
 
     // Takes over a handle made elsewhere, or only works with it.
     void AdoptStmt(void* stmt, bool isBorrowed = false);

@@ -1,6 +1,7 @@
 #include "oracle/DatabaseTypes.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "oci/OciTypes.h"
 #include "oracle/ValueConverters.h"
@@ -15,45 +16,46 @@ struct TDatabaseType {
     uint16_t DBType;
     const char* Name;
     uint16_t SubDataType;
+    uint16_t Described[2];  // the types that the call interface gives for such a column
     bool LengthAllowed = false;
     bool ScaleAllowed = false;
 };
 
 constexpr TDatabaseType DatabaseTypes[] = {
-    {dbtChar, "Char", fdtFixedChar, true},
-    {dbtVarchar2, "Varchar2", fdtString, true},
-    {dbtNChar, "NChar", fdtFixedNChar, true},
-    {dbtNVarchar2, "NVarchar2", fdtNString, true},
-    {dbtNumber, "Number", fdtNumber, true, true},
-    {dbtInteger, "Integer", fdtInt32},
-    {dbtFloat, "Float", fdtFloat},
-    {dbtBinaryFloat, "BinaryFloat", fdtBinaryFloat},
-    {dbtBinaryDouble, "BinaryDouble", fdtBinaryDouble},
-    {dbtDate, "Date", fdtDateTime},
-    {dbtTimeStamp, "TimeStamp", fdtTimeStamp},
-    {dbtTimeStampTZ, "Time Stamp With Time Zone", fdtTimeStampTZ},
-    {dbtTimeStampLTZ, "Time Stamp With Local Time Zone", fdtTimeStampLTZ},
-    {dbtIntervalYM, "IntervalYM", fdtIntervalYM},
-    {dbtIntervalDS, "IntervalDS", fdtIntervalDS},
-    {dbtBlob, "Blob", fdtOraBlob},
-    {dbtClob, "Clob", fdtOraClob},
-    {dbtNClob, "NClob", fdtNClob},
-    {dbtBFile, "BFile", fdtBFile},
-    {dbtCFile, "CFile", fdtCFile},
-    {dbtLong, "Long", fdtMemo},
-    {dbtRaw, "Raw", fdtVarBytes, true},
-    {dbtLongRaw, "LongRaw", fdtBlob},
-    {dbtRowId, "RowID", fdtRowId},
-    {dbtURowId, "URowID", fdtURowId},
-    {dbtCursor, "Cursor", fdtCursor},
-    {dbtObject, "Object", fdtObject},
-    {dbtReference, "Reference", fdtReference},
-    {dbtXML, "XML", fdtXML},
-    {dbtAnyData, "AnyData", fdtAnyData},
-    {dbtLabel, "Label", fdtLabel},
-    {dbtBoolean, "Boolean", fdtBoolean},
-    {dbtUndefined, "Undefined", fdtUndefined},
-    {dbtDecimal, "Decimal", 0},
+    {dbtChar, "Char", fdtFixedChar, {oci::TypeFixedChar}, true},
+    {dbtVarchar2, "Varchar2", fdtString, {oci::TypeChar, oci::TypeFixedString}, true},
+    {dbtNChar, "NChar", fdtFixedNChar, {oci::TypeFixedChar}, true},
+    {dbtNVarchar2, "NVarchar2", fdtNString, {oci::TypeChar, oci::TypeFixedString}, true},
+    {dbtNumber, "Number", fdtNumber, {oci::TypeNumber}, true, true},
+    {dbtInteger, "Integer", fdtInt32, {oci::TypeInteger}},
+    {dbtFloat, "Float", fdtFloat, {oci::TypeFloat}},
+    {dbtBinaryFloat, "BinaryFloat", fdtBinaryFloat, {oci::TypeFloatColumn}},
+    {dbtBinaryDouble, "BinaryDouble", fdtBinaryDouble, {oci::TypeDoubleColumn}},
+    {dbtDate, "Date", fdtDateTime, {oci::TypeDate}},
+    {dbtTimeStamp, "TimeStamp", fdtTimeStamp, {oci::TypeTimeStamp}},
+    {dbtTimeStampTZ, "Time Stamp With Time Zone", fdtTimeStampTZ, {oci::TypeTimeStampTZ}},
+    {dbtTimeStampLTZ, "Time Stamp With Local Time Zone", fdtTimeStampLTZ, {oci::TypeTimeStampLTZ}},
+    {dbtIntervalYM, "IntervalYM", fdtIntervalYM, {oci::TypeIntervalYM}},
+    {dbtIntervalDS, "IntervalDS", fdtIntervalDS, {oci::TypeIntervalDS}},
+    {dbtBlob, "Blob", fdtOraBlob, {oci::TypeBlob}},
+    {dbtClob, "Clob", fdtOraClob, {oci::TypeClob}},
+    {dbtNClob, "NClob", fdtNClob, {oci::TypeClob}},
+    {dbtBFile, "BFile", fdtBFile, {oci::TypeBFile}},
+    {dbtCFile, "CFile", fdtCFile, {oci::TypeCFile}},
+    {dbtLong, "Long", fdtMemo, {oci::TypeLong}},
+    {dbtRaw, "Raw", fdtVarBytes, {oci::TypeRaw}, true},
+    {dbtLongRaw, "LongRaw", fdtBlob, {oci::TypeLongRaw}},
+    {dbtRowId, "RowID", fdtRowId, {oci::TypeOldRowId}},
+    {dbtURowId, "URowID", fdtURowId, {oci::TypeRowId}},
+    {dbtCursor, "Cursor", fdtCursor, {oci::TypeCursorColumn, oci::TypeCursor}},
+    {dbtObject, "Object", fdtObject, {oci::TypeObject}},
+    {dbtReference, "Reference", fdtReference, {oci::TypeRef}},
+    {dbtXML, "XML", fdtXML, {}},  // these two are described as objects
+    {dbtAnyData, "AnyData", fdtAnyData, {}},
+    {dbtLabel, "Label", fdtLabel, {oci::TypeLabel}},
+    {dbtBoolean, "Boolean", fdtBoolean, {oci::TypeBoolean}},
+    {dbtUndefined, "Undefined", fdtUndefined, {oci::TypeUndefined}},
+    {dbtDecimal, "Decimal", 0, {7}},  // packed
 };
 
 // A column of one of DBTypes, asked for as one of DestTypes, is fetched as FetchType (0:
@@ -147,40 +149,17 @@ uint16_t TOraConverterManager::GetSubDataType(uint16_t dbType) {
 }
 
 uint16_t TOraConverterManager::GetDBType(uint16_t type, bool isNational) {
-    switch (type) {
-        case oci::TypeChar:
-        case oci::TypeFixedString: return isNational ? dbtNVarchar2 : dbtVarchar2;
-        case oci::TypeNumber: return dbtNumber;
-        case oci::TypeInteger: return dbtInteger;
-        case oci::TypeFloat: return dbtFloat;
-        case 7: return dbtDecimal;  // packed
-        case oci::TypeLong: return dbtLong;
-        case oci::TypeOldRowId: return dbtRowId;
-        case oci::TypeDate: return dbtDate;
-        case oci::TypeRaw: return dbtRaw;
-        case oci::TypeLongRaw: return dbtLongRaw;
-        case oci::TypeUndefined: return dbtUndefined;
-        case oci::TypeFixedChar: return isNational ? dbtNChar : dbtChar;
-        case oci::TypeFloatColumn: return dbtBinaryFloat;
-        case oci::TypeDoubleColumn: return dbtBinaryDouble;
-        case oci::TypeCursorColumn:
-        case oci::TypeCursor: return dbtCursor;
-        case oci::TypeRowId: return dbtURowId;
-        case oci::TypeLabel: return dbtLabel;
-        case oci::TypeObject: return dbtObject;
-        case oci::TypeRef: return dbtReference;
-        case oci::TypeClob: return isNational ? dbtNClob : dbtClob;
-        case oci::TypeBlob: return dbtBlob;
-        case oci::TypeBFile: return dbtBFile;
-        case oci::TypeCFile: return dbtCFile;
-        case oci::TypeTimeStamp: return dbtTimeStamp;
-        case oci::TypeTimeStampTZ: return dbtTimeStampTZ;
-        case oci::TypeIntervalYM: return dbtIntervalYM;
-        case oci::TypeIntervalDS: return dbtIntervalDS;
-        case oci::TypeTimeStampLTZ: return dbtTimeStampLTZ;
-        case oci::TypeBoolean: return dbtBoolean;
-        default: return 0;
+    for (const TDatabaseType& row : DatabaseTypes) {
+        const bool isDescribed = type != 0 && std::ranges::find(row.Described, type) != std::end(row.Described);
+        if (isDescribed && IsNationalType(row.SubDataType) == isNational) return row.DBType;
     }
+    return 0;
+}
+
+TNumberSize NumberSize(int32_t precision, int32_t scale) {
+    if (scale == -127 && precision > 0) return {fdtFloat, int32_t(std::ceil(precision * 0.30103)), scale};
+    if (precision == 0) return {fdtNumberFloat, 39, scale > 0 ? scale : 39};
+    return {fdtNumber, precision, scale};
 }
 
 }  // namespace lumaris

@@ -70,18 +70,13 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
             if (!countsCharacters) field.DBLength = int32_t(get(oci::AttrDataSize));
             break;
         case oci::TypeNumber: {
-            field.DBLength = int16_t(get(oci::AttrPrecision));
-            int32_t scale = int8_t(get(oci::AttrScale));
-            if (scale == -127 && field.DBLength > 0) {  // FLOAT(n): n binary digits
-                field.DBLength = int32_t(std::ceil(field.DBLength * 0.30103));
-                type = oci::TypeFloat;
-            } else if (field.DBLength == 0) {  // NUMBER
-                field.DBLength = 39;
-                if (scale <= 0) scale = 39;
-            } else {  // 12345000 is a NUMBER(5,-3), 0.00012345 a NUMBER(5,8)
-                digits = scale < 0 ? field.DBLength - scale : std::max(field.DBLength, scale + 1);
-            }
-            field.DBScale = std::abs(scale);
+            const int32_t precision = int16_t(get(oci::AttrPrecision));
+            const TNumberSize size = NumberSize(precision, int8_t(get(oci::AttrScale)));
+            if (size.SubDataType == fdtFloat) type = oci::TypeFloat;
+            if (size.SubDataType == fdtNumber)  // 12345000 is a NUMBER(5,-3), 0.00012345 a NUMBER(5,8)
+                digits = size.Scale < 0 ? size.Digits - size.Scale : std::max(size.Digits, size.Scale + 1);
+            field.DBLength = size.Digits;
+            field.DBScale = std::abs(size.Scale);
             break;
         }
         case oci::TypeOldRowId: field.DBLength = 18; break;

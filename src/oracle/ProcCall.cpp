@@ -2,10 +2,10 @@
 // procedures, and the block that calls one.
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
+#include "oracle/DatabaseTypes.h"
 #include "oracle/ObjectValue.h"
 #include "oracle/OraSQLInfo.h"
 
@@ -250,17 +250,8 @@ void TOCICommand::SetArgumentType(TOraParamDesc& param, uint32_t type, const TAr
     switch (type) {
         case oci::TypeChar: set(wide ? fdtWideString : fdtString); break;
         case oci::TypeNumber: {
-            int32_t precision = size.Precision, scale = size.Scale;
-            uint16_t subType = fdtNumber;
-            if (scale == -127 && precision) {
-                precision = int32_t(std::ceil(precision * 0.30103));
-                subType = fdtFloat;
-            } else if (!precision) {
-                precision = 39;
-                if (scale < 1) scale = 39;
-                subType = fdtNumberFloat;
-            }
-            set(GetDefaultFieldType(dbtNumber, precision, scale, true), subType);
+            const TNumberSize number = NumberSize(size.Precision, size.Scale);
+            set(GetDefaultFieldType(dbtNumber, number.Digits, number.Scale, true), number.SubDataType);
             break;
         }
         case oci::TypeInteger: set(fdtInt32, fdtInt32); break;

@@ -32,7 +32,6 @@ enum TMarker : uint8_t { EmbeddedStart = 252, EmbeddedNull = 253, LongLength = 2
 enum TFault { EndOfData = 99, BadValue = 17000, NoCollection = 17001, TooManyElements = 17002 };
 
 constexpr uint32_t LongestShort = 245;
-constexpr size_t PlaceholderSize = 5;
 constexpr size_t OidSize = 16;
 
 [[noreturn]] void RaiseFault(TFault code) {

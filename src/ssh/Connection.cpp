@@ -78,7 +78,7 @@ void TSsh2Connection::Open(std::shared_ptr<TQVVio> vio, const TDeadline& deadlin
 }
 
 void TSsh2Connection::Close(const std::string& message) {
-    if (process_ != getpid()) return;
+    if (!process_.IsCurrent()) return;
     if (!closed_) {
         // A writer that is stuck in there would hold up the good-bye: it isn't said then.
         std::unique_lock guard(sendLock_, std::try_to_lock);
@@ -100,7 +100,7 @@ void TSsh2Connection::Close(const std::string& message) {
 }
 
 void TSsh2Connection::Disconnect(const std::string& message) {
-    if (process_ != getpid()) return;
+    if (!process_.IsCurrent()) return;
     Close(message);
     if (IsOwnThread()) return;
     std::lock_guard guard(joinLock_);

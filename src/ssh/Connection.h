@@ -5,12 +5,11 @@
 // whatever goes wrong there ends the connection, and is what the next calls report.
 #pragma once
 
-#include <unistd.h>
-
 #include <deque>
 #include <map>
 #include <thread>
 
+#include "base/Process.h"
 #include "ssh/Channel.h"
 #include "ssh/KeyExchange.h"
 #include "transport/Vio.h"
@@ -142,7 +141,7 @@ private:
     std::mutex joinLock_;
     std::atomic<bool> finished_ = false;
     std::atomic<std::thread::id> threadId_{};
-    const int process_ = getpid();  // a forked child has no thread
+    const TProcessMark process_;  // that has the thread
 };
 
 }  // namespace lumaris

@@ -1,7 +1,5 @@
 #include "tls/TlsStream.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 
@@ -59,7 +57,7 @@ void TTlsStream::CloseSocket() {
 void TTlsStream::EndSending(THxAlertDescription lastWord) {
     std::unique_lock lock(sending_, std::try_to_lock);
     TLife open = TLife::Open;
-    if (!life_.compare_exchange_strong(open, TLife::Silent) || !lock || owner_ != getpid()) return;
+    if (!life_.compare_exchange_strong(open, TLife::Silent) || !lock || !owner_.IsCurrent()) return;
     int limit = transport_->GetSendTimeout();
     try {
         transport_->SetSendTimeout(1);
@@ -116,7 +114,7 @@ void TTlsStream::StartTls(TDeadline limit) {
     std::unique_lock lock(sending_);
     StopTls();
     state_ = std::make_unique<TTlsState>(*transport_);
-    owner_ = getpid();
+    owner_ = {};
     life_ = TLife::Open;
     Handshake(limit);
 }

@@ -9,6 +9,7 @@
 // thread has to answer it sends between two writes.
 #pragma once
 
+#include "base/Process.h"
 #include "tls/Handshake.h"
 
 namespace lumaris {
@@ -90,7 +91,7 @@ private:
     bool isSecure_ = false;       // what is wanted; Connect makes it so
     std::atomic<TLife> life_ = TLife::Plain;
     std::unique_ptr<TTlsState> state_;  // null while it is plain
-    pid_t owner_ = 0;
+    TProcessMark owner_;  // that made the handshake
     std::shared_ptr<const THxSSLSessionInfo> session_;  // guarded by lock_
 
     std::recursive_mutex sending_;  // a record and its number

@@ -1,12 +1,11 @@
 #include "transport/EventProcessor.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <chrono>
 #include <deque>
 #include <future>
 
+#include "base/Process.h"
 #include "transport/Logger.h"
 
 namespace lumaris {
@@ -28,11 +27,11 @@ public:
     static TAsyncEventProcessor& Instance() {
         static std::mutex lock;
         static TAsyncEventProcessor* instance = nullptr;
-        static pid_t owner = 0;
+        static TProcessMark owner;
         std::lock_guard guard(lock);
-        if (!instance || owner != getpid()) {
+        if (!instance || !owner.IsCurrent()) {
             instance = new TAsyncEventProcessor;
-            owner = getpid();
+            owner = {};
         }
         return *instance;
     }

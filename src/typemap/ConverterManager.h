@@ -67,8 +67,6 @@ public:
     void CloneWithSource(uint16_t source, uint16_t dest, uint16_t newSource);
     void CloneWithDest(uint16_t source, uint16_t dest, uint16_t newDest);
 
-    size_t OnDemandConverterCount() const { return onDemand_.size(); }
-
 private:
     static uint32_t Key(uint16_t a, uint16_t b) { return uint32_t(a) << 16 | b; }
 

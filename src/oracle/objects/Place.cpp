@@ -88,14 +88,6 @@ int32_t TOraPlace::AsInt32() const {
     return int32_t(value);
 }
 
-TBcd TOraPlace::AsNumber() const {
-    Need(IsNumeric(Type()) || IsNull, "OCINumber", "Float");
-    if (IsNull || !Slot) return TBcd();
-    const uint16_t sub = Attribute->SubDataType;
-    if (sub == fdtBinaryFloat || sub == fdtBinaryDouble) return TOCINumber::ToBCD(TOCINumber::FromReal(AsFloat()));
-    return TOCINumber::ToBCD(OCINumberBytes(Slot));
-}
-
 TDateTime TOraPlace::AsDateTime() const {
     if (IsNull || !Slot) return {};
     if (Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ) {

@@ -54,7 +54,6 @@ struct TOraPlace {
     double AsFloat() const;
     int64_t AsInteger() const;  // toward zero; ORA-01455 when it doesn't fit
     int32_t AsInt32() const;    // the same
-    TBcd AsNumber() const;      // all digits
     TDateTime AsDateTime() const;
     std::string AsText(bool fillFixed = false) const;  // a RAW in hexadecimal; CHARs with their blanks
     TBytes AsBytes() const;                            // of a RAW, or of a text
