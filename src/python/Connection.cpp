@@ -337,7 +337,7 @@ PyMethodDef methods[] = {{"close", Close, METH_NOARGS, doc::ConnectionClose},
                           METH_VARARGS | METH_KEYWORDS, doc::ConnectionCursor},
                          {"commit", Commit, METH_NOARGS, doc::Commit},
                          {"rollback", Rollback, METH_NOARGS, doc::Rollback},
-                         {"addtypecast", AddTypeCast, METH_VARARGS, doc::ConnectionAddTypeCast},
+                         {"addtypecast", AddTypeCast, METH_VARARGS, doc::AddTypeCast},
                          {"cleartypecast", ClearTypeCast, METH_NOARGS, doc::ConnectionClearTypeCast},
                          {}};
 

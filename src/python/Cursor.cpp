@@ -495,7 +495,7 @@ PyMethodDef methods[] = {{"callproc", CallProc, METH_VARARGS, doc::CallProc},
                          {"scroll", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Scroll)),
                           METH_VARARGS | METH_KEYWORDS, doc::Scroll},
                          {"setoutputsize", SetOutputSize, METH_VARARGS, doc::SetOutputSize},
-                         {"addtypecast", AddTypeCast, METH_VARARGS, doc::CursorAddTypeCast},
+                         {"addtypecast", AddTypeCast, METH_VARARGS, doc::AddTypeCast},
                          {"cleartypecast", ClearTypeCast, METH_NOARGS, doc::CursorClearTypeCast},
                          {}};
 

@@ -116,6 +116,25 @@ SYNTAX
 RETURN VALUE
     A `point` object.)";
 
+// --- Connections and cursors
+
+inline constexpr TDocText AddTypeCast = R"(
+Has fetched columns converted to a Python type.
+
+SYNTAX
+    addtypecast(target[, type])
+
+ARGUMENTS
+    target    a database type code, a column name, an item of `cursor.description`, a tuple or
+              list of these, a type object such as `oracle.NUMBER`, or a dict {name or code: type}
+    type      int, float, bool, str, bytes, `oracle.binary`, `datetime.date`, `datetime.time` or
+              `datetime.datetime`; or a number: text of at most so many characters
+
+REMARKS
+    Counts for the queries to come: of a cursor, or of all cursors of a connection, where a cursor's
+    own conversions come first. Columns that can't become the type stay as they are. Values that
+    don't fit are cut without an error.)";
+
 // --- Connections
 
 inline constexpr TDocText ConnectionClose = R"(
@@ -156,20 +175,6 @@ SYNTAX
 
 REMARKS
     While `autocommit` is True, there is nothing to take back.)";
-
-inline constexpr TDocText ConnectionAddTypeCast = R"(
-Has fetched columns converted to a Python type.
-
-SYNTAX
-    addtypecast(target[, type])
-
-ARGUMENTS
-    target    a database type code, a column name, an item of `cursor.description`, a tuple or
-              list of these, a type object such as `oracle.NUMBER`, or a dict {name or code: type}
-    type      a Python type, or an int for text of that length
-
-REMARKS
-    Counts for every cursor of the connection. Values that don't fit are cut without an error.)";
 
 inline constexpr TDocText ConnectionClearTypeCast = R"(
 Drops the conversions that `addtypecast` added to the connection.
@@ -303,15 +308,6 @@ Does nothing: values are never cut.
 
 SYNTAX
     setoutputsize(size[, column]))";
-
-inline constexpr TDocText CursorAddTypeCast = R"(
-Has columns that this cursor fetches converted to a Python type.
-
-SYNTAX
-    addtypecast(target[, type])
-
-ARGUMENTS
-    Those of the connection's `addtypecast`, whose conversions come after these.)";
 
 inline constexpr TDocText CursorClearTypeCast = R"(
 Drops the conversions that `addtypecast` added to the cursor.

@@ -90,8 +90,8 @@ private:
     THxSecurityOptions options_;  // no handshake writes to them
     bool isSecure_ = false;       // what is wanted; Connect makes it so
     std::atomic<TLife> life_ = TLife::Plain;
-    std::unique_ptr<TTlsState> state_;  // null while it is plain
-    TProcessMark owner_;  // that made the handshake
+    std::unique_ptr<TTlsState> state_;                  // null while it is plain
+    TProcessMark owner_;                                // that made the handshake
     std::shared_ptr<const THxSSLSessionInfo> session_;  // guarded by lock_
 
     std::recursive_mutex sending_;  // a record and its number
