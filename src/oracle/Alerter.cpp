@@ -198,6 +198,7 @@ void TOCIAlerter::Start() {
             beginsAgain_ = active_ = true;
             return;
         }
+        isJoined_ = true;
     }
     Join();  // of a thread that ends by itself
     TakeSettings();
@@ -220,6 +221,7 @@ void TOCIAlerter::Stop() {
         isEnding_ = true;
         changed_.notify_all();
         if (listener_ == std::this_thread::get_id()) return;
+        isJoined_ = true;
         // The wait may not have reached the server yet: break until it is over. Under the lock, so
         // that no break is late and hits what the thread runs after its wait.
         const TDeadline silence = TDeadline::After(MaxSilence);
@@ -232,13 +234,9 @@ void TOCIAlerter::Stop() {
     Join();
 }
 
+// REQUIRES: isJoined_ was set together with the decision that the thread ends.
 void TOCIAlerter::Join() {
-    if (!thread_.joinable()) return;
-    {
-        std::lock_guard guard(lock_);
-        isJoined_ = true;
-    }
-    thread_.join();
+    if (thread_.joinable()) thread_.join();
     isJoined_ = false;
 }
 

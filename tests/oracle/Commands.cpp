@@ -115,6 +115,43 @@ TEST(Alerter, BreaksNothingButItsWait) {
     EXPECT_FALSE(server.HasOvertaken);
 }
 
+TEST(Alerter, NoEventStartsWhatIsBeingStopped) {
+    TFakeServer server;
+    // Each wait is over at once, with an event.
+    server.OnExecute = [](const std::string&, auto& binds) {
+        if (binds.contains("Status")) binds["Status"] = "0";
+        return 1;
+    };
+    TOCIConnection connection;
+    connection.Direct = true;
+    connection.Connect();
+    TOCIAlerter alerter;
+    alerter.SetConnection(&connection);
+    alerter.EventNames = {"NEWS"};
+    std::atomic<bool> isHeard = false, hasBegunAgain = false;
+    alerter.OnEvent = [&](auto&, auto&) {
+        const TDeadline limit = TDeadline::After(10000);
+        isHeard = true;
+        while (alerter.IsActive() && !limit.Passed()) {}
+        if (limit.Passed()) {
+            hasBegunAgain = true;
+            return alerter.Stop();
+        }
+        try {
+            alerter.Start();
+        } catch (const EError&) {
+            // It is just being stopped.
+        }
+    };
+    for (int i = 0; i < 300 && !hasBegunAgain; ++i) {
+        isHeard = false;
+        alerter.Start();
+        while (!isHeard) std::this_thread::yield();
+        alerter.Stop();
+    }
+    EXPECT_FALSE(hasBegunAgain);
+}
+
 TEST_F(Client, InformationIsNoError) {
     Library.Connect(Connection);
     int heard = 0;
