@@ -186,7 +186,7 @@ private:
     void BindParams();
     void BindParam(TOraParamDesc& param);
     void SetMaxSizes(const TOraParamDesc& param, void* bind, int32_t size);
-    void WriteLobs(TOraParamDesc& param, bool temporary);
+    void WriteLobs(TOraParamDesc& param, bool beforeRun);
     void ReadOutputs();
     int32_t Run(uint32_t mode);
     int32_t ReadErrorOffset();

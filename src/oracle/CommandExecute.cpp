@@ -159,8 +159,8 @@ void TOCICommand::ExecutePrepared() {
         if (!TemporaryLobs && Param(i).GetParamType() == pdInputOutput) {
             throw EError("Lob parameter should be Input or Output");
         }
-        if (TemporaryLobs) WriteLobs(Param(i), true);
-        else commitsItself = false;  // the contents follow the statement
+        WriteLobs(Param(i), true);
+        if (!TemporaryLobs) commitsItself = false;  // other contents follow the statement
     }
 
     FreeImplicitResults();
@@ -271,14 +271,17 @@ int32_t TOCICommand::ExchangePieces(uint32_t mode) {
 
 void TOCICommand::DescribeQuery() { Run(oci::ModeDescribeOnly); }
 
-void TOCICommand::WriteLobs(TOraParamDesc& param, bool temporary) {
+// A temporary LOB, made here or by the caller, is filled before the statement that copies it; one
+// that the statement puts out, after it.
+void TOCICommand::WriteLobs(TOraParamDesc& param, bool beforeRun) {
     for (int32_t i = 0; i < std::max(param.GetArraySize(), 1); ++i) {
         if (param.GetItemNull(i)) continue;
         TRef<TOraLob> lob = param.GetItemLob(i);
-        if (temporary) lob->CreateTemporary();
+        if (TemporaryLobs) lob->CreateTemporary();
+        else if (lob->IsTemporary() != beforeRun) continue;
         lob->WriteLob();
     }
-    if (temporary) param.PrepareObjects(svcCtx_);
+    if (TemporaryLobs) param.PrepareObjects(svcCtx_);
 }
 
 void TOCICommand::ReadOutputs() {

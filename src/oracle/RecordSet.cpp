@@ -158,8 +158,9 @@ TOCIRecordSet::TDescription TOCIRecordSet::Description() const {
 }
 
 bool TOCIRecordSet::NeedDescribeFields() {
+    if (TQVRecordSet::NeedDescribeFields()) return true;
     const TDescription now = Description();
-    return TQVRecordSet::NeedDescribeFields() || !now.Columns || now != madeOf_;
+    return !now.Columns || now != madeOf_;
 }
 
 // Back to the command's own cursor, from which the statement can run again.

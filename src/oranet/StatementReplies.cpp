@@ -55,6 +55,8 @@ void TNetStmt::ReadMessages() {
             case MsgDescribe:
                 connection.Skip(connection.ReadUB1());
                 columns_.ReadDescription(*SvcCtx, mode_ == TCallMode::Combined);
+                // The table may have fewer columns than when they were defined.
+                if (defines_.size() > columns_.Size()) defines_.resize(columns_.Size());
                 PlanColumns();
                 break;
             case MsgServerRequest: connection.SendByte19Reply(); break;

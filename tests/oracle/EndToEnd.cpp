@@ -194,18 +194,34 @@ TEST_P(EveryWay, ReopenedRowsAreThoseOfANewOpen) {
     }
     Run("drop table reopened");
 
-    Run("create table reopened (a number(5), b varchar2(10))");
-    TRows rows;
-    rows.SetConnection(&Connection);
-    rows.SetSQL("select * from reopened");
-    rows.Open();
-    Run("drop table reopened");
-    Run("create table reopened (c varchar2(60), a number(5), d number(5))");
-    Run("insert into reopened values ('longer than any text before', 7, 8)");
-    rows.Reopen();
-    EXPECT_EQ(Contents(rows), "C A D | longer than any text before 7 8");
-    rows.Close();
-    Run("drop table reopened");
+    const std::string text(50, 'x');  // longer than any before
+    const struct {
+        const char* Columns;
+        std::string Values, Expected;
+    } tables[] = {
+        {"c varchar2(60), a number(5), d number(5)", "'" + text + "', 7, 8", "C A D | " + text + " 7 8"},
+        {"a number(9, 2), b varchar2(60)", "1.25, '" + text + "'", "A B | 1.25 " + text},
+        {"b varchar2(60)", "'" + text + "'", "B | " + text},
+    };
+    for (const auto& table : tables) {
+        for (bool prepared : {false, true}) {
+            SCOPED_TRACE(std::string(table.Columns) + (prepared ? ", prepared" : ""));
+            Run("create table reopened (a number(5), b varchar2(10))");
+            Run("insert into reopened values (1, 'one')");
+            TRows rows;
+            rows.SetConnection(&Connection);
+            rows.SetSQL("select * from reopened");
+            if (prepared) rows.Prepare();
+            rows.Open();
+            Run("drop table reopened");
+            Run("create table reopened (" + std::string(table.Columns) + ")");
+            Run("insert into reopened values (" + table.Values + ")");
+            rows.Reopen();
+            EXPECT_EQ(Contents(rows), table.Expected);
+            rows.Close();
+            Run("drop table reopened");
+        }
+    }
 }
 
 // Whoever reads a date before the common era gets an error; a filter and an order don't. For them it
@@ -427,6 +443,16 @@ TEST_P(EveryWay, LobsAreFilledBehindTheStatementThatMadeThem) {
     EXPECT_EQ(Ask("select to_char(length(c)) from l"), "10000");
     command.Params()[0].SetParamType(pdInputOutput);
     EXPECT_THROW(command.Execute(), EError);
+
+    auto temporary = MakeRef<TOraLob>(Connection.SvcCtx(), ltClob);
+    temporary->CreateTemporary();
+    temporary->SetAsString("copied by the statement");
+    command.SetSQL("update l set c = :c");
+    command.Params()[0].SetDataType(fdtOraClob);
+    command.Params()[0].SetParamType(pdInput);
+    static_cast<TOraParamDesc&>(command.Params()[0]).SetItemObject(0, TRef<TSharedObject>(temporary));
+    command.Execute();
+    EXPECT_EQ(Ask("select to_char(c) from l"), "copied by the statement");
     Run("drop table l");
 }
 

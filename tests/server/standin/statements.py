@@ -200,11 +200,13 @@ class Statements(LobCalls):
         except OraError as error:
             error.cursor = cursor.number
             raise
+        # A table may have other columns by now: then a parsed query is described again.
+        described = cursor.result.columns if cursor.result else None
         cursor.result, cursor.writer, cursor.sent = result, None, 0
         if result.results:
             self.write_results(result.results, reply)
         if result.columns:
-            if options & PARSE:
+            if options & PARSE or result.columns != described:
                 reply.u1(16, 23).extend(bytes(23))
                 messages.write_description(reply, result.columns, self.level, mode == COMBINED)
             # LOBs never come ahead: the client has yet to say how much of their data it wants along.
