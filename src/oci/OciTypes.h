@@ -135,6 +135,9 @@ enum TParamKind : uint8_t {
     KindType = 6, KindSynonym = 7, KindSequence = 8, KindColumn = 9, KindArgument = 10, KindList = 11,
 };
 
+// The character set of a text in the database: that of CHAR and CLOB, or that of NCHAR and NCLOB.
+enum TCharsetForm : uint8_t { FormImplicit = 1, FormNational = 2 };
+
 // What callbacks of dynamic binds and defines say of a piece, and answer.
 enum TPiece : uint8_t { PieceOne = 0, PieceFirst = 1, PieceNext = 2, PieceLast = 3 };
 constexpr int32_t ContinueCode = -24200;
@@ -147,6 +150,13 @@ enum TMode : uint32_t {
     ModeDescribeOnly = 0x10,
     ModeCommitOnSuccess = 0x20,
     ModeUtf16 = 0x4000,
+};
+
+// Modes of OCISessionBegin: as whom the user logs on, and one flag.
+enum TSessionMode : uint32_t {
+    SessionSysDba = 2, SessionSysOper = 4, SessionSysAsm = 0x8000, SessionSysBackup = 0x20000, SessionSysDg = 0x40000,
+    SessionSysKm = 0x80000,
+    SessionCachesStatements = 0x40,
 };
 
 // clang-format on

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/Text.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 
@@ -53,7 +54,8 @@ std::string Model(const std::string& field, const std::string& model) {
 }  // namespace
 
 uint16_t GetUTF8CharsetId(uint16_t clientVersion) {
-    return clientVersion >= 9000 ? 873 : clientVersion >= 8000 ? 871 : clientVersion >= 7000 ? 870 : 0;
+    if (clientVersion < 7000) return 0;
+    return clientVersion >= 9000 ? CharsetUtf8 : clientVersion >= 8000 ? CharsetSurrogateUtf8 : CharsetOldUtf8;
 }
 
 uint16_t CodePageToCharsetId(int codePage, uint16_t clientVersion) {

@@ -2,6 +2,7 @@
 
 #include "base/Text.h"
 #include "oracle/Descriptors.h"
+#include "oravalues/Interval.h"
 #include "oravalues/Number.h"
 
 namespace lumaris {
@@ -110,7 +111,7 @@ void TClientValues::GiveValue(const uint8_t* value, size_t length, size_t index)
         }
         default: {
             TOCIInterval interval{int(form_.Descriptor)};
-            interval.SetBytes({value, size_t(ours_ == oci::TypeIntervalYMBytes ? 5 : 11)});
+            interval.SetBytes({value, size_t(ours_ == oci::TypeIntervalYMBytes ? IntervalYMSize : IntervalDSSize)});
             return WriteDescriptor(*svcCtx_, descriptor, interval);
         }
     }

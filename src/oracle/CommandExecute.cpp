@@ -12,6 +12,7 @@
 #include "oracle/Connection.h"
 #include "oracle/Lob.h"
 #include "oracle/ObjectValue.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 
@@ -120,7 +121,8 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
         Check(api.OCIAttrSet1(bind, oci::HandleBind, &number, 0, attribute, error));
     };
     const bool isWide = param.IsWideText() || param.GetDataType() == fdtWideMemo;
-    if (param.GetNational() || (isWide && oraConnection_->WideIsNational)) set(oci::AttrCharsetForm, uint8_t(2));
+    if (param.GetNational() || (isWide && oraConnection_->WideIsNational))
+        set(oci::AttrCharsetForm, uint8_t(oci::FormNational));
     if (isWide) set(oci::AttrCharsetId, param.client_ ? uint16_t(CharsetBigEndianUtf16) : uint16_t(CharsetUtf16));
     else if (svcCtx_->Environment->Unicode) set(oci::AttrCharsetId, uint16_t(CharsetUtf8));
     if (!svcCtx_->Home.IsDirect() && !svcCtx_->Environment->OldStyle) SetMaxSizes(param, bind, skip);

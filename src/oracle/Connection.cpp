@@ -8,6 +8,7 @@
 #include "oracle/ObjectValue.h"
 #include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 
@@ -30,7 +31,8 @@ constexpr const char* NotConnected = "Session is not connected";
 enum TCredentials : uint32_t { DatabaseUser = 1, External = 2, Proxy = 3 };
 
 uint32_t SessionMode(uint8_t connectMode) {
-    constexpr uint32_t modes[] = {0, 4, 2, 0x8000, 0x20000, 0x40000, 0x80000};
+    constexpr uint32_t modes[] = {oci::ModeDefault,      oci::SessionSysOper, oci::SessionSysDba, oci::SessionSysAsm,
+                                  oci::SessionSysBackup, oci::SessionSysDg,   oci::SessionSysKm};
     return connectMode < std::size(modes) ? modes[connectMode] : 0;
 }
 
@@ -214,8 +216,7 @@ void TOCIConnection::Logon(const std::string& poolName) {
     int32_t status;
     {
         std::lock_guard lock(Connections().LogonMutex);
-        constexpr uint32_t cachesStatements = 0x40;
-        uint32_t mode = SessionMode(ConnectMode) | (CachesStatements() ? cachesStatements : 0);
+        uint32_t mode = SessionMode(ConnectMode) | (CachesStatements() ? uint32_t(oci::SessionCachesStatements) : 0);
         status = svcCtx.API.OCISessionBegin(svcCtx.Handle(), svcCtx.ErrorHandle(), session, credentials, mode);
     }
     Check(status);

@@ -2,6 +2,7 @@
 
 #include "base/Text.h"
 #include "oracle/Oci7Table.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 

@@ -8,7 +8,9 @@
 #include "oracle/ObjectValue.h"
 #include "oracle/RecordSet.h"
 #include "oracle/ValueConverters.h"
+#include "oravalues/CharsetIds.h"
 #include "oravalues/DateTime.h"
+#include "oravalues/Interval.h"
 #include "oravalues/Number.h"
 
 namespace lumaris {
@@ -85,13 +87,13 @@ TOCIRecordSet::TColumn TOCIRecordSet::PlanColumn(const TQVFieldDesc& field) cons
         case fdtBCD: return {&field, oci::TypeVarNum, sizeof(TOCINumberValue), inBuffer, &T::StoreCurrency};
         case fdtFMTBCD: return {&field, oci::TypeVarNum, sizeof(TOCINumberValue), -1, &T::StoreDecimals};
         case fdtNumber: return {&field, oci::TypeVarNum, sizeof(TOCINumberValue)};
-        case fdtDateTime: return {&field, oci::TypeDate, 7};
-        case fdtSQLTimeStamp: return {&field, oci::TypeTimeStampBytes, 11, inBuffer, &T::StoreTimeStamps};
+        case fdtDateTime: return {&field, oci::TypeDate, OraDateSize};
+        case fdtSQLTimeStamp: return {&field, oci::TypeTimeStampBytes, OraTimeStampSize, inBuffer, &T::StoreTimeStamps};
         case fdtTimeStamp:
-        case fdtTimeStampLTZ: return {&field, oci::TypeTimeStampBytes, 11};
-        case fdtTimeStampTZ: return {&field, oci::TypeTimeStampTZBytes, 13};
-        case fdtIntervalYM: return {&field, oci::TypeIntervalYMBytes, 5};
-        case fdtIntervalDS: return {&field, oci::TypeIntervalDSBytes, 11};
+        case fdtTimeStampLTZ: return {&field, oci::TypeTimeStampBytes, OraTimeStampSize};
+        case fdtTimeStampTZ: return {&field, oci::TypeTimeStampTZBytes, OraTimeStampTZSize};
+        case fdtIntervalYM: return {&field, oci::TypeIntervalYMBytes, IntervalYMSize};
+        case fdtIntervalDS: return {&field, oci::TypeIntervalDSBytes, IntervalDSSize};
         case fdtBoolean: return {&field, oci::TypeBoolean, 2};
         case fdtMemo:
         case fdtWideMemo:
@@ -224,7 +226,8 @@ void TOCIRecordSet::DefineColumn(TColumn& column, TBlock* block) {
         if (!svcCtx.Home.IsDirect()) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrLobPrefetchLength, int32_t(1));
         svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrLobPrefetchSize, uint32_t(command.LobPrefetchSize));
     }
-    if (IsNationalType(field.SubDataType)) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetForm, uint8_t(2));
+    if (IsNationalType(field.SubDataType))
+        svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetForm, uint8_t(oci::FormNational));
     bool isWide =
         field.DataType == fdtWideString || field.DataType == fdtExtWideString || field.DataType == fdtWideMemo;
     if (isWide) svcCtx.SetAttr(define, oci::HandleDefine, oci::AttrCharsetId, uint16_t(CharsetUtf16));

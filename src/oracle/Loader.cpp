@@ -8,6 +8,7 @@
 #include "memdata/ValueHelpers.h"
 #include "oracle/Lob.h"
 #include "oracle/OraSQLInfo.h"
+#include "oravalues/CharsetIds.h"
 #include "oravalues/DateTime.h"
 #include "oravalues/OCIDateTime.h"
 
@@ -64,7 +65,7 @@ TExternalForm FormOf(const TQVLoaderColumn& column) {
         case fdtFloat: return {oci::TypeFloat, 8};
         case fdtDate:
         case fdtTime:
-        case fdtDateTime: return {oci::TypeDate, 7};
+        case fdtDateTime: return {oci::TypeDate, OraDateSize};
         case fdtSQLTimeStamp:
         case fdtTimeStamp:
         case fdtTimeStampTZ:
@@ -303,7 +304,7 @@ TOCILoader::TCell TOCILoader::Store(const TOCILoaderColumn& column, uint8_t* slo
         case oci::TypeDate:
             if (!date && !stamp) throw EConvertError("");
             DateTimeToOraDate(date ? *date : ToDateTime(*stamp), slot);
-            return {slot, 7};
+            return {slot, OraDateSize};
         case oci::TypeTimeStamp:
         case oci::TypeTimeStampTZ:
             if (!date && !stamp) throw EConvertError("");

@@ -3,12 +3,11 @@
 #include <algorithm>
 
 #include "oracle/Text.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 
 namespace {
-
-enum : uint8_t { FormImplicit = 1, FormNational = 2 };
 
 // How much is asked for at once. A LOB that is shorter takes one call.
 constexpr size_t ReadSize = 1 << 20;
@@ -151,7 +150,7 @@ void TOraLob::CreateTemporary() {
     void* locator = GetOCILobLocator();
     auto lock = svcCtx_->Lock();
     svcCtx_->Check(svcCtx_->API.OCILobCreateTemporary(
-        svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator, 0, type_ == ltNClob ? FormNational : FormImplicit,
+        svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator, 0, type_ == ltNClob ? oci::FormNational : oci::FormImplicit,
         type_ == ltBlob ? temporaryBlob : temporaryClob, true, durationSession));
     isTemporary_ = true;
 }
@@ -161,7 +160,7 @@ uint8_t TOraLob::ReadCharsetForm() {
     uint8_t form = 0;
     if (!IsText()) return form;
     svcCtx_->Check(svcCtx_->API.OCILobCharSetForm(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), locator_, &form));
-    if (form == FormNational) type_ = ltNClob;
+    if (form == oci::FormNational) type_ = ltNClob;
     return form;
 }
 
@@ -254,7 +253,7 @@ void TOraLob::WriteLob() {
                                             type_ == ltBlob ? 0
                                             : IsUnicode()   ? CharsetUtf16
                                                             : CharsetUtf8,
-                                            type_ == ltNClob ? FormNational : FormImplicit));
+                                            type_ == ltNClob ? oci::FormNational : oci::FormImplicit));
 }
 
 }  // namespace lumaris

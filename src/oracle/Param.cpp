@@ -346,7 +346,7 @@ void TOraParamDesc::SetItemSQLTimeStamp(int32_t index, const TSQLTimeStamp& valu
 }
 
 void TOraParamDesc::SetItemDateTime(int32_t index, TDateTime value) {
-    uint8_t bytes[7];
+    uint8_t bytes[OraDateSize];
     DateTimeToOraDate(value, bytes);
     SetItem(index, bytes, sizeof bytes);
 }

@@ -183,16 +183,16 @@ const TOraParamDesc::TKind TOraParamDesc::TKind::Table[] = {
     {fdtFMTBCD,   oci::TypeVarNum, sizeof(TOCINumberValue), Fixed, SetNumber, GetDecimal},
     {fdtNumber,   oci::TypeVarNum, sizeof(TOCINumberValue), Fixed, SetNumber, GetNumber},  // decimal where that holds it
 
-    {fdtDate,               oci::TypeDate,             7, Fixed,   SetDate, GetDate},
-    {fdtTime,               oci::TypeDate,             7, Fixed,   SetDate, GetDate},
-    {fdtDateTime,           oci::TypeDate,             7, Fixed,   SetDate, GetDate},
-    {fdtSQLTimeStamp,       oci::TypeTimeStampBytes,   11, Counted, SetTimeStamp<false>, GetTimeStamp},
-    {fdtTimeStamp,          oci::TypeTimeStampBytes,   11, Counted, SetTimeStamp<false>, GetTimeStamp},
-    {fdtTimeStampLTZ,       oci::TypeTimeStampBytes,   11, Counted, SetTimeStamp<false>, GetTimeStamp},
-    {fdtSQLTimeStampOffset, oci::TypeTimeStampTZBytes, 13, Counted, SetTimeStamp<true>, GetZonedTime},
-    {fdtTimeStampTZ,        oci::TypeTimeStampTZBytes, 13, Counted, SetTimeStamp<true>, GetZonedTime},
-    {fdtIntervalYM,         oci::TypeIntervalYMBytes,  5, Fixed,   SetInterval<itYearToMonth>, GetInterval},
-    {fdtIntervalDS,         oci::TypeIntervalDSBytes,  11, Fixed,   SetInterval<itDayToSecond>, GetInterval},
+    {fdtDate,               oci::TypeDate,             OraDateSize,        Fixed,   SetDate, GetDate},
+    {fdtTime,               oci::TypeDate,             OraDateSize,        Fixed,   SetDate, GetDate},
+    {fdtDateTime,           oci::TypeDate,             OraDateSize,        Fixed,   SetDate, GetDate},
+    {fdtSQLTimeStamp,       oci::TypeTimeStampBytes,   OraTimeStampSize,   Counted, SetTimeStamp<false>, GetTimeStamp},
+    {fdtTimeStamp,          oci::TypeTimeStampBytes,   OraTimeStampSize,   Counted, SetTimeStamp<false>, GetTimeStamp},
+    {fdtTimeStampLTZ,       oci::TypeTimeStampBytes,   OraTimeStampSize,   Counted, SetTimeStamp<false>, GetTimeStamp},
+    {fdtSQLTimeStampOffset, oci::TypeTimeStampTZBytes, OraTimeStampTZSize, Counted, SetTimeStamp<true>, GetZonedTime},
+    {fdtTimeStampTZ,        oci::TypeTimeStampTZBytes, OraTimeStampTZSize, Counted, SetTimeStamp<true>, GetZonedTime},
+    {fdtIntervalYM,         oci::TypeIntervalYMBytes,  IntervalYMSize,     Fixed,   SetInterval<itYearToMonth>, GetInterval},
+    {fdtIntervalDS,         oci::TypeIntervalDSBytes,  IntervalDSSize,     Fixed,   SetInterval<itDayToSecond>, GetInterval},
 
     // Shared objects: the slot has the handle of a LOB, and nothing of the others.
     {fdtBlob,        oci::TypeLongRaw, 0, Fixed, SetLarge, GetLarge},

@@ -292,7 +292,7 @@ TByteView TOCIRecordSet::Readable(TByteView date) const {
 void TOCIRecordSet::GetDateFromBuf(const uint8_t* slot, void* dest, bool hasParent, TDateFormat format) const {
     constexpr double msecsPerDay = 86400000;
     if (hasParent) return TQVRecordSet::GetDateFromBuf(slot, dest, hasParent, format);
-    slot = Readable({slot, 7}).data();
+    slot = Readable({slot, OraDateSize}).data();
     double msecs = OraDateToMSecs(slot);
     int64_t days = int64_t(msecs / msecsPerDay);
     switch (format) {
@@ -322,8 +322,8 @@ TVariant TOCIRecordSet::GetDataAsVariant(const uint8_t* data, uint16_t length, c
         case fdtTimeStampLTZ: return OraDateToSQLTimeStamp(Readable({data, length}));
         case fdtTimeStampTZ: return OraDateToSQLTimeStampOffset(Readable({data, length}));
         case fdtNumber: return TOCINumber::ToReal(OCINumberBytes(data));
-        case fdtIntervalYM: return IntervalToText({data, 5});
-        case fdtIntervalDS: return IntervalToText({data, 11});
+        case fdtIntervalYM: return IntervalToText({data, IntervalYMSize});
+        case fdtIntervalDS: return IntervalToText({data, IntervalDSSize});
         case fdtXML:
         case fdtAnyData: {
             auto* object = static_cast<TOraObjectValue*>(SlotObject(data));
@@ -386,14 +386,15 @@ int TOCIRecordSet::InternalCompareFieldValue(const uint8_t* key, int32_t keyLeng
             if (keyType == fdtString)
                 return CompareSQLTimeStamps(StrToSQLTimeStamp(text), OraDateToSQLTimeStamp(stamp));
             if (keyType == fdtDateTime)
-                return CompareSQLTimeStamps(OraDateToSQLTimeStamp(Readable({key, 7})), OraDateToSQLTimeStamp(stamp));
+                return CompareSQLTimeStamps(OraDateToSQLTimeStamp(Readable({key, OraDateSize})),
+                                            OraDateToSQLTimeStamp(stamp));
             if (keyType < fdtTimeStamp || keyType > fdtTimeStampLTZ) break;
             return CompareSQLTimeStampOffsets(OraDateToSQLTimeStampOffset(Readable({key, size_t(keyLength)})),
                                               OraDateToSQLTimeStampOffset(stamp));
         }
         case fdtIntervalYM:
         case fdtIntervalDS: {
-            const size_t size = kind.DataType == fdtIntervalYM ? 5 : 11;
+            const size_t size = kind.DataType == fdtIntervalYM ? IntervalYMSize : IntervalDSSize;
             const int type = kind.DataType == fdtIntervalYM ? itYearToMonth : itDayToSecond;
             TOCIInterval wanted(type), interval(type);
             if (keyType == fdtString) wanted = TOCIInterval::OfText(type, text);

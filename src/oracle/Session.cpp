@@ -7,7 +7,7 @@
 #include "oracle/Connection.h"
 #include "oracle/OraSQLInfo.h"
 #include "oracle/RecordSet.h"
-#include "oravalues/CharLength.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 
@@ -427,7 +427,7 @@ bool TOCIConnection::HasUnicodeDatabase() {
     uint16_t charset = 0;
     Check(svcCtx_->API.OCIAttrGet1(svcCtx_->Handle(), oci::HandleSvcCtx, &charset, nullptr, oci::AttrDatabaseCharsetId,
                                    svcCtx_->ErrorHandle()));
-    return charset >= 870 && charset <= 873;  // UTF-8 and its relatives
+    return IsUTF8CharsetId(charset);
 }
 
 std::string TOCIConnection::GetBanner(oci::TAttribute attribute) {

@@ -27,9 +27,6 @@ private:
 // The text that a call returned at `data`, `size` bytes long.
 std::string TextFromOCI(const void* data, size_t size, bool unicode);
 
-// Oracle's numbers of character sets.
-enum : uint16_t { CharsetUtf8 = 873, CharsetUtf16 = 1000, CharsetBigEndianUtf16 = 2000 };
-
 // 11.2.0.1.0 gives 11201: each of the first four numbers takes one decimal place. A part
 // that is missing or no number counts as 0.
 uint16_t VersionTextToNumber(std::string_view text);

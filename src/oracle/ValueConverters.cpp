@@ -150,7 +150,7 @@ TConvertStatus ToTextType(TConvertInfo& info) {
 
 template <int Type, class TChar>
 TConvertStatus IntervalToTextType(TConvertInfo& info) {
-    TByteView bytes(static_cast<const uint8_t*>(info.Source), Type == itYearToMonth ? 5 : 11);
+    TByteView bytes(static_cast<const uint8_t*>(info.Source), Type == itYearToMonth ? IntervalYMSize : IntervalDSSize);
     return StoreText<TChar, TPlace::Record>(info, IntervalToText(bytes, info.SourceLen, info.SourceScale),
                                             csStringTruncated);
 }
@@ -226,7 +226,7 @@ std::string NumberToText(TByteView number) {
 }
 
 std::string IntervalToText(TByteView bytes, int digits, int places) {
-    TOCIInterval interval(bytes.size() == 5 ? itYearToMonth : itDayToSecond);
+    TOCIInterval interval(bytes.size() == IntervalYMSize ? itYearToMonth : itDayToSecond);
     interval.SetBytes(bytes);
     return interval.ToText(digits, places);
 }

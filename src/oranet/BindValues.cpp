@@ -10,7 +10,9 @@
 #include "oranet/ObjectInstances.h"
 #include "oranet/Statement.h"
 #include "oranet/ValueTypes.h"
-#include "oravalues/CharLength.h"
+#include "oravalues/CharsetIds.h"
+#include "oravalues/DateTime.h"
+#include "oravalues/Interval.h"
 #include "oravalues/Number.h"
 
 namespace lumaris {
@@ -19,33 +21,32 @@ using namespace oci;
 
 namespace {
 
-constexpr uint16_t Utf16Charset = 1000;
 constexpr uint32_t Unlimited = 0x7FFFFFFF;
 
 uint32_t DefineLength(const TNetAgreement& agreed, const TNetParam& param) {
     uint32_t size = uint32_t(std::max(param.Buffers.ValueSize, 0));
-    if (param.CharsetId == Utf16Charset) {
+    if (param.CharsetId == CharsetUtf16) {
         uint64_t length = uint64_t(size / 2) * uint64_t(GetMaxCharLength(Utf8CharsetForVersion(agreed.ServerVersion)));
         return uint32_t(std::min<uint64_t>(length, 4000));
     }
-    return param.CharsetForm == 2 ? 2 * size : size;
+    return param.CharsetForm == FormNational ? 2 * size : size;
 }
 
 // Characters of four bytes take six in the character set UTF8.
 uint64_t GrownSize(const TNetAgreement& agreed, uint64_t size) {
-    return agreed.ClientCharsetId == CharsetUTF8 ? size + size / 2 : size;
+    return agreed.ClientCharsetId == CharsetSurrogateUtf8 ? size + size / 2 : size;
 }
 
 uint32_t BindLength(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
-    bool wide = param.CharsetId == Utf16Charset;
+    bool wide = param.CharsetId == CharsetUtf16;
     uint64_t size = uint64_t(std::max(param.Buffers.ValueSize, 0));
     if (size == 0) size = wide ? 2 : 1;
     if (IsTerminated(param.Buffers.DataType) && size > (wide ? 2u : 1u)) size -= wide ? 2 : 1;
 
     int charset = param.CharsetId ? param.CharsetId : agreed.ClientCharsetId;
-    if (!wide && param.CharsetForm != 2) size = GrownSize(agreed, size);
+    if (!wide && param.CharsetForm != FormNational) size = GrownSize(agreed, size);
     uint64_t least = uint64_t(GetMinCharLength(charset));
-    if (param.CharsetForm == 2) {
+    if (param.CharsetForm == FormNational) {
         size = size * uint64_t(GetMaxCharLength(agreed.ServerNationalCharsetId)) / least;
     } else if (wide) {
         size = size / 2 * uint64_t(GetMaxCharLength(agreed.ServerCharsetId));
@@ -75,7 +76,7 @@ uint32_t LongLength(const TNetAgreement& agreed, const TNetParam& param, bool pl
 bool ExceedsInlineLimit(const TNetAgreement& agreed, const TNetParam& bind, uint32_t limit) {
     if (bind.CharSize) return limit < bind.CharSize;
     if (limit < bind.DataSize) return true;
-    if (agreed.TTCLevel >= 15 || bind.CharsetForm == 2 || agreed.ClientCharsetId == agreed.ServerCharsetId)
+    if (agreed.TTCLevel >= 15 || bind.CharsetForm == FormNational || agreed.ClientCharsetId == agreed.ServerCharsetId)
         return false;
     return uint64_t(bind.DataSize) * uint64_t(std::min(3, GetMaxCharLength(agreed.ServerCharsetId))) > limit;
 }
@@ -175,7 +176,7 @@ void WriteLong(const TWriter& w, TTNSConnection& connection, const uint8_t* cell
         return w.Wire == w.Caller ? WriteRaw(w, connection, cell, length) : WriteText(w, connection, cell, length);
     }
     TBytes value;
-    for (uint8_t piece = 1; piece != 3;) {
+    for (uint8_t piece = PieceFirst; piece != PieceLast;) {
         void* buffer = nullptr;
         void* indicator = nullptr;
         uint32_t size = 0;
@@ -186,8 +187,8 @@ void WriteLong(const TWriter& w, TTNSConnection& connection, const uint8_t* cell
             auto bytes = static_cast<const uint8_t*>(buffer);
             value.insert(value.end(), bytes, bytes + size);
         }
-        if (given == 0) break;
-        piece = given == 3 ? 3 : 2;
+        if (given == PieceOne) break;
+        piece = given == PieceLast ? PieceLast : PieceNext;
     }
     if (w.Wire != w.Caller) value = TEncoding::Convert(*w.Caller, *w.Wire, value);
     connection.WriteCLR(value);
@@ -198,7 +199,8 @@ void WriteDateTime(const TWriter&, TTNSConnection& connection, const uint8_t* ce
 }
 void WriteZonedTime(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
     bool bytes = w.Param->Buffers.DataType == TypeTimeStampTZBytes;
-    TByteView value = bytes ? TByteView(cell, 13) : CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes();
+    TByteView value =
+        bytes ? TByteView(cell, OraTimeStampTZSize) : CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes();
     connection.WriteCLR(TimeStampTZToLocal(value, w.Svc->Agreed().ConvertTimeZones));
 }
 void WriteInterval(const TWriter&, TTNSConnection& connection, const uint8_t* cell, const uint8_t*) {
@@ -295,7 +297,7 @@ TAnnouncedType AnnounceType(const TNetAgreement& agreed, const TNetParam& param,
         case TypeNumber:
         case TypeInteger:
         case TypeFloat:
-        case TypeUnsigned: return {TypeNumber, 22};
+        case TypeUnsigned: return {TypeNumber, sizeof(TOCINumberValue)};
         case TypeLong: return {TypeLong, LongLength(agreed, param, plSql)};
         case TypeBinaryFloat: return {TypeFloatColumn, 4};
         case TypeBinaryDouble: return {TypeDoubleColumn, 8};
@@ -309,14 +311,14 @@ TAnnouncedType AnnounceType(const TNetAgreement& agreed, const TNetParam& param,
         case TypeBFile:
         case TypeCFile: return {uint8_t(type), 4};
         case TypeTimeStampBytes:
-        case TypeTimeStamp: return {ServerTimeStamp, 11};
+        case TypeTimeStamp: return {ServerTimeStamp, OraTimeStampSize};
         case TypeTimeStampTZBytes:
-        case TypeTimeStampTZ: return {ServerTimeStampTZ, 13};
+        case TypeTimeStampTZ: return {ServerTimeStampTZ, OraTimeStampTZSize};
         case TypeIntervalYMBytes:
-        case TypeIntervalYM: return {ServerIntervalYM, 5};
+        case TypeIntervalYM: return {ServerIntervalYM, IntervalYMSize};
         case TypeIntervalDSBytes:
-        case TypeIntervalDS: return {ServerIntervalDS, 11};
-        case TypeTimeStampLTZ: return {ServerTimeStampLTZ, 11};
+        case TypeIntervalDS: return {ServerIntervalDS, IntervalDSSize};
+        case TypeTimeStampLTZ: return {ServerTimeStampLTZ, OraTimeStampSize};
         default: return {uint8_t(type), size};
     }
 }
@@ -362,7 +364,7 @@ void CheckBindValues(TNetSvcCtx& svc, const TNetParam& bind, uint32_t first, uin
         case TypeTimeStampTZ:
             return forEach(
                 [&](const uint8_t* cell) { checkTime(CellHandle<TNetDateTimeDescriptor>(cell).Value.Bytes()); });
-        case TypeTimeStampTZBytes: return forEach([&](const uint8_t* cell) { checkTime({cell, 13}); });
+        case TypeTimeStampTZBytes: return forEach([&](const uint8_t* cell) { checkTime({cell, OraTimeStampTZSize}); });
         case TypeIntervalYM:
         case TypeIntervalDS: return forEach([](const uint8_t* cell) { CellHandle<TNetIntervalDescriptor>(cell); });
         case TypeObject:
@@ -388,7 +390,7 @@ TBindWriter ChooseBindWriter(TNetSvcCtx& svc, TNetParam& bind, bool plSql) {
     writer.Function = ChooseFunction(bind.Buffers.DataType);
     writer.Param = &bind;
     writer.Svc = &svc;
-    writer.Wire = bind.CharsetForm == 2 ? &GetNCharEncoding(svc) : &GetCharEncoding(svc);
+    writer.Wire = bind.CharsetForm == FormNational ? &GetNCharEncoding(svc) : &GetCharEncoding(svc);
     writer.Caller = &GetEncodingByCharsetId(svc, bind.CharsetId);
     writer.IsNearlyUtf8 = writer.Wire == &TSurrogatesEncoding::Instance() && writer.Caller == &TEncoding::UTF8();
     writer.Unit = writer.Caller == &TEncoding::Unicode() ? 2 : 1;

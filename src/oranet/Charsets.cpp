@@ -133,14 +133,14 @@ const TEncoding& GetEncodingByCharsetId(const TNetSvcCtx& svc, int charsetId) {
 }
 
 const TEncoding& GetCharEncoding(const TNetSvcCtx& svc) {
-    return svc.Agreed().ClientCharsetId == CharsetUTF8 ? TSurrogatesEncoding::Instance() : TEncoding::UTF8();
+    return svc.Agreed().ClientCharsetId == CharsetSurrogateUtf8 ? TSurrogatesEncoding::Instance() : TEncoding::UTF8();
 }
 
 const TEncoding& GetNCharEncoding(const TNetSvcCtx& svc) {
     if (svc.Agreed().TTCLevel >= 13) return TEncoding::BigEndianUnicode();
     if (svc.Agreed().TTCLevel < 8) return GetCharEncoding(svc);
     const int charset = svc.Agreed().ServerNationalCharsetId;
-    return charset == CharsetUTF8 ? TSurrogatesEncoding::Instance() : GetEncodingByCharsetId(svc, charset);
+    return charset == CharsetSurrogateUtf8 ? TSurrogatesEncoding::Instance() : GetEncodingByCharsetId(svc, charset);
 }
 
 }  // namespace lumaris

@@ -5,7 +5,7 @@
 #include "base/Text.h"
 #include "oranet/NetText.h"
 #include "oranet/Statement.h"
-#include "oravalues/CharLength.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 
@@ -206,7 +206,7 @@ const TEncoding& TNetLobLocator::GetDataEncoding(const TNetSvcCtx& svc, bool rea
         return svc.Agreed().TTCLevel >= 9 ? TEncoding::BigEndianUnicode() : TOracleIntArrayEncoding::Instance();
     }
     bool release81 = version / 100 == 81;
-    if (form == 2) return release81 && !reading ? GetCharEncoding(svc) : GetNCharEncoding(svc);
+    if (form == FormNational) return release81 && !reading ? GetCharEncoding(svc) : GetNCharEncoding(svc);
     if (!release81 || !reading) return GetCharEncoding(svc);
     charsetId = svc.Agreed().ServerCharsetId;
     return GetEncodingByCharsetId(svc, svc.Agreed().ServerCharsetId);
@@ -278,7 +278,8 @@ int32_t TNetLobLocator::ReadByCall(TNetSvcCtx& svc, TNetErrorHandle* error, uint
     TBytes first = Prefetch ? std::exchange(Prefetch->Data, {}) : TBytes();
     bool wantsAll = Prefetch && offset == 1 && (amount == 0 || amount >= Prefetch->Length);
     // The character set that comes with the text is the database's own, not that of the text.
-    bool isWide = Prefetch && (Prefetch->CharsetId == 1000 || Prefetch->CharsetId == 2000 || CharsetForm == 2);
+    bool isWide = Prefetch && (Prefetch->CharsetId == CharsetUtf16 || Prefetch->CharsetId == CharsetBigEndianUtf16 ||
+                               CharsetForm == FormNational);
     size_t arrived = !IsText() ? first.size() : isWide ? first.size() / 2 : Utf16Length(AsText(first));
     if (wantsAll && arrived >= Prefetch->Length) {
         if (IsText() && isWide && caller == wide) CopySwapWordBytes(first.data(), first.data(), first.size());
@@ -377,13 +378,14 @@ int32_t TNetLobLocator::CreateTemporary(TNetSvcCtx& svc, TNetErrorHandle* error,
     constexpr uint16_t CharsetBytes = 1;
     bool text = kind == KindClob;
     LobType = text ? TypeClob : TypeBlob;
-    CharsetForm = !text ? 0 : form ? form : 1;
+    CharsetForm = !text ? 0 : form ? form : uint8_t(FormImplicit);
     Locator.assign(40, 0);
     Locator[1] = 84;
     Prefetch.reset();
 
     uint16_t charsetId = CharsetBytes;
-    if (text) charsetId = CharsetForm == 2 ? svc.Agreed().ServerNationalCharsetId : svc.Agreed().ClientCharsetId;
+    if (text)
+        charsetId = CharsetForm == FormNational ? svc.Agreed().ServerNationalCharsetId : svc.Agreed().ClientCharsetId;
     TNetLobOperation call{.Code = TNetLobOperation::CreateTemporary,
                           .Locator = Locator,
                           .SendAmount = true,

@@ -36,14 +36,14 @@ public:
 
     TBytes Locator;
     uint16_t LobType;         // TypeClob, TypeBlob, TypeBFile, TypeCFile; 0 until filled
-    uint8_t CharsetForm = 0;  // 0 bytes, 1 database, 2 national character set
+    uint8_t CharsetForm = 0;  // oci::TCharsetForm; 0 for bytes
     bool IsTemporary = false;
     std::unique_ptr<TNetLobPrefetch> Prefetch;
     void AssignLocator(const TNetLobLocator& source);  // the same LOB
 
     // Offsets count from 1. Amounts and lengths are characters of a CLOB (bytes when a
     // write's character set varies in width), bytes of the others. `charset` and `form`
-    // tell the caller's text: 1000 is UTF-16, 0 the session's own.
+    // tell the caller's text: CharsetUtf16, 0 the session's own.
     int32_t GetLength(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& length);
     // With amount 0 the LOB comes in pieces: 99 as long as there is more.
     int32_t Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& amount, uint32_t offset, void* buffer,

@@ -1,3 +1,13 @@
+// The calls of a logon, behind their headers:
+//
+//   keys, values  > user and length, flags, number of pairs, user, pairs
+//                 < 8 and pairs: in the first answer the server's session key and verifier
+//   fixed fields  > user, password and flags, each text of the client's identity and its length;
+//                   then the texts themselves
+//                 < 8 and the server's session key, in the first answer only
+//
+// A pair is a key, a value and flags. The password comes with the second call. Each answer
+// ends with a status (4) or a warning (15).
 #include "oranet/Logon.h"
 
 #include <vector>
@@ -19,9 +29,14 @@ uint32_t CountOrDefault(std::string_view text, uint32_t minimum) {
 struct TModeFlag {
     uint32_t Mode, Flag;
 };
-constexpr TModeFlag AuthModes[] = {
-    {2, 0x20}, {4, 0x40}, {0x8000, 0x400000}, {0x20000, 0x1000000}, {0x40000, 0x2000000}, {0x80000, 0x4000000}};
-constexpr TModeFlag LegacyModes[] = {{2, 8}, {4, 16}};
+constexpr TModeFlag AuthModes[] = {{oci::SessionSysDba, 0x20},     {oci::SessionSysOper, 0x40},
+                                   {oci::SessionSysAsm, 0x400000}, {oci::SessionSysBackup, 0x1000000},
+                                   {oci::SessionSysDg, 0x2000000}, {oci::SessionSysKm, 0x4000000}};
+constexpr TModeFlag LegacyModes[] = {{oci::SessionSysDba, 8}, {oci::SessionSysOper, 16}};
+
+// Further flags of a call with keys and values.
+enum TAuthFlag : uint32_t { AuthLogon = 1, AuthNewPassword = 2, AuthWithPassword = 0x100 };
+constexpr uint32_t PairOfSession = 1;  // the flag of pairs that describe the session
 
 template <size_t N>
 uint32_t FlagOf(const TModeFlag (&table)[N], uint32_t mode) {
@@ -33,7 +48,7 @@ uint32_t FlagOf(const TModeFlag (&table)[N], uint32_t mode) {
 struct TPair {
     std::string_view Key;
     std::string Value;
-    uint32_t Flags;
+    uint32_t Flags = 0;
 };
 
 }  // namespace
@@ -56,26 +71,26 @@ void TNetAuthLogon::SendAuth(uint8_t function, const TNetCredentials& who) {
     uint32_t flags = FlagOf(AuthModes, who.Mode);
     std::vector<TPair> pairs;
     if (function == FnSessionKey || user.empty()) {
-        flags |= 1;
+        flags |= AuthLogon;
     } else {
-        flags |= newPassword.empty() ? 0x101 : 0x102;
+        flags |= AuthWithPassword | (newPassword.empty() ? AuthLogon : AuthNewPassword);
         keys_.UnpaddedKeys = svc_.Agreed().ServerCompileCaps.size() > 4 && (svc_.Agreed().ServerCompileCaps[4] & 2);
-        pairs.push_back({"AUTH_PASSWORD", EncryptPassword(keys_, user, password), 0});
+        pairs.push_back({"AUTH_PASSWORD", EncryptPassword(keys_, user, password)});
         if (!newPassword.empty())
-            pairs.push_back({"AUTH_NEWPASSWORD", EncryptPassword(keys_, user, password, newPassword), 0});
+            pairs.push_back({"AUTH_NEWPASSWORD", EncryptPassword(keys_, user, password, newPassword)});
     }
     if (function == FnAuth) {
-        pairs.push_back({"AUTH_SESSKEY", keys_.EncryptedClientSessionKey, 1});
-        pairs.push_back({"AUTH_PBKDF2_SPEEDY_KEY", keys_.EncryptedSpeedyKey, 1});
-        if (keys_.ServerSessionKey.size() > 16) pairs.push_back({"AUTH_ACL", "4400", 1});
+        pairs.push_back({"AUTH_SESSKEY", keys_.EncryptedClientSessionKey, PairOfSession});
+        pairs.push_back({"AUTH_PBKDF2_SPEEDY_KEY", keys_.EncryptedSpeedyKey, PairOfSession});
+        if (keys_.ServerSessionKey.size() > 16) pairs.push_back({"AUTH_ACL", "4400", PairOfSession});
         if (svc_.Agreed().ClientCharsetId != 0)
-            pairs.push_back({"SESSION_CLIENT_CHARSET", Format("%d", svc_.Agreed().ClientCharsetId), 1});
-        pairs.push_back({"SESSION_CLIENT_VERSION", "301989888", 1});
+            pairs.push_back({"SESSION_CLIENT_CHARSET", Format("%d", svc_.Agreed().ClientCharsetId), PairOfSession});
+        pairs.push_back({"SESSION_CLIENT_VERSION", "301989888", PairOfSession});
     }
-    pairs.push_back({"AUTH_TERMINAL", ClientHostName, 0});
-    pairs.push_back({"AUTH_PROGRAM_NM", ClientProgram, 0});
-    pairs.push_back({"AUTH_MACHINE", ClientHostName, 0});
-    pairs.push_back({"AUTH_SID", ClientOSUser, 0});
+    pairs.push_back({"AUTH_TERMINAL", ClientHostName});
+    pairs.push_back({"AUTH_PROGRAM_NM", ClientProgram});
+    pairs.push_back({"AUTH_MACHINE", ClientHostName});
+    pairs.push_back({"AUTH_SID", ClientOSUser});
     std::erase_if(pairs, [](const TPair& pair) { return pair.Value.empty(); });
 
     TTNSConnection& out = svc_.GetConnection();

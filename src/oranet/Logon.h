@@ -17,7 +17,7 @@ struct TNetCredentials {
     std::string User;
     std::string Password;
     std::string NewPassword;  // of a password change
-    uint32_t Mode = 0;        // of OCISessionBegin: 2 SYSDBA, 4 SYSOPER...
+    uint32_t Mode = 0;        // an oci::TSessionMode
 };
 
 class TNetLogon {

@@ -130,7 +130,7 @@ void TNetAgreement::ChooseCharsetAndLimits() {
     // The database's own form of UTF-8, if it has one. Where the two differ, servers expect texts
     // that could grow behind the other values of their row, and not all agree on which can.
     if (ClientCharsetId == 0 || IsUTF8CharsetId(ClientCharsetId)) {
-        const bool known = ServerCharsetId == 873 || ServerCharsetId == CharsetUTF8;
+        const bool known = ServerCharsetId == CharsetUtf8 || ServerCharsetId == CharsetSurrogateUtf8;
         ClientCharsetId = known ? ServerCharsetId : Utf8CharsetForVersion(ServerVersion);
     }
     MaxIdentifierLength = TTCLevel >= 15 ? 128 : 30;

@@ -7,15 +7,13 @@
 #include <string>
 #include <string_view>
 
+#include "oravalues/CharsetIds.h"
+
 namespace lumaris {
 
-// The character sets that are UTF-8: 870 to 873.
-constexpr bool IsUTF8CharsetId(int id) { return id >= 870 && id <= 873; }
-// The one that the server calls UTF8: see TSurrogatesEncoding.
-inline constexpr int CharsetUTF8 = 871;
 // The UTF-8 character set that a server of this version (19000, 9020...) knows.
 constexpr uint16_t Utf8CharsetForVersion(int serverVersion) {
-    return serverVersion >= 10000 ? 873 : serverVersion < 8000 ? 870 : CharsetUTF8;
+    return serverVersion >= 10000 ? CharsetUtf8 : serverVersion < 8000 ? CharsetOldUtf8 : CharsetSurrogateUtf8;
 }
 
 // A text argument of an entry point; its size is in bytes. No pointer gives "".

@@ -19,6 +19,8 @@
 #include "oranet/NetString.h"
 #include "oranet/NetText.h"
 #include "oranet/ObjectInstances.h"
+#include "oravalues/DateTime.h"
+#include "oravalues/Interval.h"
 #include "oravalues/Number.h"
 
 namespace lumaris {
@@ -367,7 +369,7 @@ const TEncoding& CallerEncoding(const TNetSvcCtx& svc) {
 }
 const TEncoding& ImageEncoding(const TNetSvcCtx& svc, const TNetTypeAttribute& attribute) {
     if (attribute.IsNational()) return TEncoding::BigEndianUnicode();
-    if (svc.Agreed().ServerCharsetId == CharsetUTF8) return TSurrogatesEncoding::Instance();
+    if (svc.Agreed().ServerCharsetId == CharsetSurrogateUtf8) return TSurrogatesEncoding::Instance();
     return GetEncodingByCharsetId(svc, svc.Agreed().ServerCharsetId);
 }
 
@@ -450,7 +452,7 @@ void ScalarFromImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteV
             return Store<TOCINumberValue>(slot, number);
         }
         case TSlotKind::Date: {
-            need(bytes.size() == 7);
+            need(bytes.size() == OraDateSize);
             Store<int16_t>(slot, int16_t((bytes[0] - 100) * 100 + bytes[1] - 100));
             const uint8_t rest[] = {bytes[2], bytes[3], uint8_t(bytes[4] - 1), uint8_t(bytes[5] - 1),
                                     uint8_t(bytes[6] - 1)};
@@ -472,13 +474,14 @@ void ScalarFromImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteV
         case TSlotKind::Lob: {
             auto& lob = SlotObject<TNetLobLocator>(slot, parent, attribute.LobType());
             lob.LobType = attribute.LobType();
-            lob.CharsetForm = attribute.TypeCode == CodeNClob || attribute.CharsetForm == 2 ? 2 : 1;
+            lob.CharsetForm =
+                attribute.TypeCode == CodeNClob || attribute.CharsetForm == FormNational ? FormNational : FormImplicit;
             lob.Locator.assign(bytes.begin(), bytes.end());
             lob.IsTemporary = bytes.size() > 7 && bytes[4] & 0x80 && bytes[7] & 1;
             return;
         }
         case TSlotKind::DateTime: {
-            need(bytes.size() >= 7 && bytes.size() <= 13);
+            need(bytes.size() >= OraDateSize && bytes.size() <= OraTimeStampTZSize);
             if (!HasKnownZone(bytes)) svc.AskForRegions();
             auto& value = SlotObject<TNetDateTimeDescriptor>(slot, parent, attribute.DescriptorType()).Value;
             if (attribute.TypeCode == TypeTimeStampTZ)
@@ -488,7 +491,7 @@ void ScalarFromImage(TNetSvcCtx& svc, const TNetTypeAttribute& attribute, TByteV
             return value.SetBytes(bytes);
         }
         case TSlotKind::Interval:
-            need(bytes.size() == (attribute.TypeCode == TypeIntervalYM ? 5 : 11));
+            need(bytes.size() == (attribute.TypeCode == TypeIntervalYM ? IntervalYMSize : IntervalDSSize));
             return SlotObject<TNetIntervalDescriptor>(slot, parent, attribute.DescriptorType()).Value.SetBytes(bytes);
         default: return;
     }

@@ -7,6 +7,7 @@
 #include "oranet/Lob.h"
 #include "oranet/ObjectTypes.h"
 #include "oranet/SvcCtx.h"
+#include "oravalues/Number.h"
 
 namespace lumaris {
 
@@ -108,7 +109,7 @@ public:
 private:
     struct TElement {
         int16_t Indicator = -1;
-        uint8_t Value[22] = {};
+        uint8_t Value[sizeof(TOCINumberValue)] = {};
     };
     void AssignValue(TNetObjectInstance& source) override;
     size_t Limit() const;
@@ -166,7 +167,7 @@ private:
 
     std::unique_ptr<TNetTypeAttribute> valueType_;
     bool hasValue_ = false;
-    uint8_t value_[22] = {};
+    uint8_t value_[sizeof(TOCINumberValue)] = {};
 };
 
 // The text of an XMLTYPE, read through a CLOB that the server makes.

@@ -8,7 +8,7 @@
 //   above V 2, at P + M + 2N + 2: a byte with NotFinal in bit 0, a byte that isn't 1 when
 //   images need a prefix
 //
-// An entry is a kind and what belongs to it; see ReadEntry.
+// An entry is its kind and what belongs to it: see TEntry.
 #include "oranet/ObjectTypes.h"
 
 #include <algorithm>
@@ -18,7 +18,8 @@
 #include "oranet/ObjectInstances.h"
 #include "oranet/Queries.h"
 #include "oranet/Statement.h"
-#include "oravalues/CharLength.h"
+#include "oravalues/CharsetIds.h"
+#include "oravalues/Number.h"
 
 namespace lumaris {
 
@@ -55,6 +56,36 @@ struct TImage {
 };
 
 // ---------------------------------------------------------------- the descriptor segment
+
+// The kinds of entries, and what follows each.
+enum TEntry : uint8_t {
+    EntryFixedText = 1,  // size (2), character set form, character set (2)
+    EntryDate = 2,
+    EntryNumber3 = 3,  // precision, scale; so for 4 and 6
+    EntryNumber4 = 4,
+    EntryFloat = 5,  // precision
+    EntryNumber6 = 6,
+    EntryText = 7,  // as for EntryFixedText
+    EntryInteger = 8,
+    EntryRef = 9,
+    EntryRaw = 19,        // size (2)
+    EntryTimeStamp = 21,  // precision; so for the other two
+    EntryTimeStampTZ = 23,
+    EntryInterval = 24,    // which, precision of the leading field, precision of the fraction
+    EntryStructure = 27,   // a type that stands by itself: 4 bytes, which
+    EntryCollection = 28,  // 4 bytes, element limit (4), which; the next entry is the element
+    EntryClob = 29,
+    EntryBlob = 30,
+    EntryBFile = 31,
+    EntryTimeStampLTZ = 33,
+    EntryBinaryFloat = 37,
+    EntryObject = 39,  // an embedded one: its own list
+    EntryEnd40 = 40,   // 40 and 42 end a list, 43 and 44 mean nothing here
+    EntryEnd42 = 42,
+    EntrySkip43 = 43,
+    EntrySkip44 = 44,  // a byte
+    EntryBinaryDouble = 45,
+};
 
 class TShapeReader {
 public:
@@ -112,9 +143,9 @@ private:
         uint8_t kind;
         for (;;) {
             kind = in_.U8();
-            if (kind == 40 || kind == 42) return false;
-            if (kind == 44) in_.Skip(1);
-            else if (kind != 43) break;
+            if (kind == EntryEnd40 || kind == EntryEnd42) return false;
+            if (kind == EntrySkip44) in_.Skip(1);
+            else if (kind != EntrySkip43) break;
         }
         list.push_back(std::make_unique<TNetTypeAttribute>(&type_));
         TNetTypeAttribute& a = *list.back();
@@ -125,30 +156,30 @@ private:
             a.FsPrecision = in_.U8();
         };
         switch (kind) {
-            case 1: ReadText(a, TypeFixedChar, CodeNChar); break;
-            case 2: set(TypeDate); break;
-            case 3:
-            case 4:
-            case 6:
+            case EntryFixedText: ReadText(a, TypeFixedChar, CodeNChar); break;
+            case EntryDate: set(TypeDate); break;
+            case EntryNumber3:
+            case EntryNumber4:
+            case EntryNumber6:
                 set(CodeNumber);
                 a.Precision = in_.U8();
                 a.Scale = int8_t(in_.U8());
                 break;
-            case 5:
+            case EntryFloat:
                 set(TypeFloat);
                 a.Precision = in_.U8();
                 break;
-            case 7: ReadText(a, TypeVarchar, CodeNVarchar); break;
-            case 8: set(TypeInteger); break;
-            case 9: set(CodeRef); break;
-            case 19:
+            case EntryText: ReadText(a, TypeVarchar, CodeNVarchar); break;
+            case EntryInteger: set(TypeInteger); break;
+            case EntryRef: set(CodeRef); break;
+            case EntryRaw:
                 set(CodeRaw);
                 a.DataSize = in_.U16BE();
                 break;
-            case 21: setWithPrecision(TypeTimeStamp); break;
-            case 23: setWithPrecision(TypeTimeStampTZ); break;
-            case 33: setWithPrecision(TypeTimeStampLTZ); break;
-            case 24: {
+            case EntryTimeStamp: setWithPrecision(TypeTimeStamp); break;
+            case EntryTimeStampTZ: setWithPrecision(TypeTimeStampTZ); break;
+            case EntryTimeStampLTZ: setWithPrecision(TypeTimeStampLTZ); break;
+            case EntryInterval: {
                 constexpr uint8_t yearToMonth = 7;
                 uint8_t what = in_.U8();
                 set(what == yearToMonth ? TypeIntervalYM : TypeIntervalDS);
@@ -156,19 +187,19 @@ private:
                 a.FsPrecision = in_.U8();
                 break;
             }
-            case 27: ReadReference(a); break;
-            case 28: {
+            case EntryStructure: ReadReference(a); break;
+            case EntryCollection: {
                 constexpr uint8_t varray = 3;
                 in_.Skip(4);
                 a.ElementLimit = in_.U32BE();
                 set(in_.U8() == varray ? KindVArray : KindNestedTable);
                 break;
             }
-            case 29: set(TypeClob); break;
-            case 30: set(TypeBlob); break;
-            case 31: set(TypeBFile); break;
-            case 37: set(TypeFloatColumn); break;
-            case 39: {
+            case EntryClob: set(TypeClob); break;
+            case EntryBlob: set(TypeBlob); break;
+            case EntryBFile: set(TypeBFile); break;
+            case EntryBinaryFloat: set(TypeFloatColumn); break;
+            case EntryObject: {
                 set(CodeObject);
                 a.Slot = TSlotKind::Embedded;
                 if (++depth_ > DeepestNesting) throw EDBError(UnsupportedType, "Unsupported data type");
@@ -178,7 +209,7 @@ private:
                 --depth_;
                 break;
             }
-            case 45: set(TypeDoubleColumn); break;
+            case EntryBinaryDouble: set(TypeDoubleColumn); break;
             default: throw EDBError(UnsupportedType, "Unsupported data type");
         }
         return true;
@@ -189,21 +220,22 @@ private:
         a.DataSize = in_.U16BE();
         a.CharsetForm = in_.U8() & 127;
         a.CharsetId = in_.U16BE();
-        a.SetTypeCode(a.CharsetForm == 2 ? nationalCode : code);
-        a.CharUsed = a.CharsetForm == 2;
-        int width = a.CharsetForm == 2 ? 2 : GetMaxCharLength(a.CharsetId ? a.CharsetId : charset_);
+        a.SetTypeCode(a.CharsetForm == FormNational ? nationalCode : code);
+        a.CharUsed = a.CharsetForm == FormNational;
+        int width = a.CharsetForm == FormNational ? 2 : GetMaxCharLength(a.CharsetId ? a.CharsetId : charset_);
         a.CharSize = uint16_t(a.DataSize / uint32_t(std::max(width, 1)));
     }
 
     // Types that stand by themselves. An object's slot has the handle of an instance.
     void ReadReference(TNetTypeAttribute& a) {
         in_.Skip(4);
+        constexpr uint8_t opaque = 58, collection = 251;
         switch (in_.U8()) {
-            case 58:
+            case opaque:
                 a.DataType = CodeOpaque;
                 a.SetTypeCode(CodeOpaque);
                 break;
-            case 251:
+            case collection:
                 a.DataType = CodeObject;
                 a.SetTypeCode(CodeCollection);
                 break;
@@ -259,7 +291,7 @@ TSlotKind SlotOf(uint16_t code) {
 
 uint32_t TNetTypeAttribute::ValueSize() const {
     switch (Slot) {
-        case TSlotKind::Number: return 22;
+        case TSlotKind::Number: return sizeof(TOCINumberValue);
         case TSlotKind::Float: return 4;
         case TSlotKind::None:
         case TSlotKind::Embedded: return 0;
@@ -417,7 +449,7 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
             TNetTypeAttribute& attribute = *TopAttributes[i];
             attribute.Name = rows[i][0];
             if (isStructured(attribute)) SetReferencedType(svc, error, attribute, rows[i][1], rows[i][2]);
-            if (attribute.TypeCode == TypeClob && rows[i][3] == "NCHAR_CS") attribute.CharsetForm = 2;
+            if (attribute.TypeCode == TypeClob && rows[i][3] == "NCHAR_CS") attribute.CharsetForm = FormNational;
         }
     } else if (Element && isStructured(*Element)) {
         auto rows = QueryTexts(svc, error,

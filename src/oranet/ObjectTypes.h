@@ -67,7 +67,9 @@ public:
     // What the object in the slot is made with.
     uint16_t LobType() const;
     int DescriptorType() const;
-    bool IsNational() const { return CharsetForm == 2 || TypeCode == CodeNChar || TypeCode == CodeNVarchar; }
+    bool IsNational() const {
+        return CharsetForm == oci::FormNational || TypeCode == CodeNChar || TypeCode == CodeNVarchar;
+    }
     // Chooses the slot by the type code.
     void SetTypeCode(uint16_t code);
 };

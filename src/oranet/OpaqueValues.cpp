@@ -6,6 +6,7 @@
 #include "oranet/ObjectImages.h"
 #include "oranet/ObjectInstances.h"
 #include "oranet/Statement.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 
@@ -24,10 +25,7 @@ int32_t RunConversion(TNetSvcCtx& svc, TNetErrorHandle* error, const char* block
     TNetParam* param = nullptr;
     statement.BindByPos(error, 1, input, &param);
     param->SetObjectType(inputType);
-    if (input.DataType == TypeChar && svc.Env()->UTF16Mode) {
-        constexpr uint16_t utf16 = 1000;
-        param->CharsetId = utf16;
-    }
+    if (input.DataType == TypeChar && svc.Env()->UTF16Mode) { param->CharsetId = CharsetUtf16; }
     statement.BindByPos(error, 2, output, &param);
     param->SetObjectType(outputType);
     return statement.Execute(error, 1);
@@ -80,14 +78,13 @@ int32_t TNetXMLStream::ReadPiece(TNetErrorHandle* error, void* buffer, int64_t& 
     size = 0;
     if (!lob_ || position_ >= length_) return Success;
     // Positions count UTF-16 units, whatever the text becomes.
-    constexpr uint16_t utf16 = 1000;
     constexpr uint32_t utf8PerUnit = 3;
     const bool wide = svc_->Env()->UTF16Mode;
     uint32_t amount = std::min(room / (wide ? 2 : utf8PerUnit), length_ - position_);
     if (amount == 0) return Success;
     std::u16string units(amount, u'\0');
-    int32_t status = lob_->Read(*svc_, error, amount, position_ + 1, units.data(), uint32_t(2 * units.size()), utf16,
-                                lob_->CharsetForm);
+    int32_t status = lob_->Read(*svc_, error, amount, position_ + 1, units.data(), uint32_t(2 * units.size()),
+                                CharsetUtf16, lob_->CharsetForm);
     if (status != Success && status != NeedData) return status;
     units.resize(std::min<size_t>(amount, units.size()));
     // A pair that the end of the piece splits comes whole with the next one.

@@ -70,8 +70,8 @@ public:
     uint16_t FsPrecision = 0;
     uint8_t Nullable = 0;
 
-    uint16_t CharsetId = 0;   // of the caller's text: 0 UTF-8, 1000 UTF-16
-    uint8_t CharsetForm = 0;  // 2: national
+    uint16_t CharsetId = 0;   // of the caller's text: 0 UTF-8, or CharsetUtf16
+    uint8_t CharsetForm = 0;  // oci::TCharsetForm, or 0
     uint16_t LobPrefetchLength = 0;
     uint32_t LobPrefetchSize = 0;
 

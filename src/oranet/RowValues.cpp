@@ -296,7 +296,7 @@ uint32_t StoreLob(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& in
     TByteView locator = reader.Bytes(reader.Left());
     lob.Locator.assign(locator.begin(), locator.end());
     lob.LobType = IsLob(d.Param->Buffers.DataType) ? d.Param->Buffers.DataType : d.WireType;
-    lob.CharsetForm = d.Param->CharsetForm ? d.Param->CharsetForm : 1;
+    lob.CharsetForm = d.Param->CharsetForm ? d.Param->CharsetForm : uint8_t(FormImplicit);
     lob.IsTemporary = locator.size() > 7 && locator[4] & 0x80 && locator[7] & 1;
     indicator = IsNullLocator(locator) ? -1 : 0;
     return indicator ? 0 : uint32_t(locator.size());
@@ -331,7 +331,7 @@ uint32_t FillInstance(const TDecoder& d, TByteView value, uint8_t* cell, int16_t
 struct TPiece {
     void* Buffer = nullptr;
     uint32_t* Length = nullptr;
-    uint8_t Piece = 1;
+    uint8_t Piece = PieceFirst;
     void* Indicator = nullptr;
     uint16_t* Code = nullptr;
 
@@ -359,7 +359,7 @@ uint32_t DeliverPieces(const TDecoder& d, TByteView value, uint8_t*, int16_t& in
         if (piece.Length) *piece.Length = uint32_t(count);
         if (piece.Indicator) Store<int16_t>(piece.Indicator, indicator);
         sent += count;
-        piece.Piece = 2;
+        piece.Piece = PieceNext;
         if (!count) break;  // a caller without room would be asked for ever
     } while (sent < value.size());
     return uint32_t(value.size());
@@ -453,7 +453,7 @@ TValueDecoder ChooseDecoder(TNetSvcCtx& svc, TNetParam& param, uint16_t wireType
     d.Param = &param;
     d.Svc = &svc;
     d.WireType = wireType;
-    d.Wire = param.CharsetForm == 2 ? &GetNCharEncoding(svc) : &GetCharEncoding(svc);
+    d.Wire = param.CharsetForm == FormNational ? &GetNCharEncoding(svc) : &GetCharEncoding(svc);
     d.Caller = &GetEncodingByCharsetId(svc, param.CharsetId);
     d.Unit = d.Caller == &TEncoding::Unicode() ? 2 : 1;
     d.Capacity = uint32_t(std::max(buffers.ValueSize, 0));

@@ -197,9 +197,9 @@ void TNetStmt::WriteParamMetadata(TNetParam& param) {
     if (SvcCtx->Agreed().TTCLevel < 5) return;
     connection.WriteUB4LenBytes(param.TypeOid);
     connection.WriteUB4(param.TypeVersion);
-    bool national = param.CharsetForm == 2;
+    bool national = param.CharsetForm == FormNational;
     connection.WriteUB4(national && type != TypeClob ? SvcCtx->Agreed().ServerNationalCharsetId : 0);
-    connection.WriteUB1(national ? 2 : 1);
+    connection.WriteUB1(national ? FormNational : FormImplicit);
     if (SvcCtx->Agreed().TTCLevel >= 7) connection.WriteUB4(prefetch ? param.LobPrefetchSize : param.CharSize);
     if (SvcCtx->Agreed().TTCLevel >= 25) connection.WriteUB1(0);
 }

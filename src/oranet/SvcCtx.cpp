@@ -8,12 +8,12 @@
 #include "oranet/Charsets.h"
 #include "oranet/Logon.h"
 #include "oranet/NetText.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 
 namespace {
 
-constexpr int CharsetUtf16 = 1000;
 constexpr int ErrorNoDataFound = 1403, ErrorCompilation = 24344, ErrorEndOfFile = 3113;
 constexpr uint8_t WarningCompilation = 0x21;
 
@@ -245,8 +245,7 @@ void TNetSvcCtx::AskVersion() {
 int32_t TNetSvcCtx::GetServerVersionText(TNetErrorHandle* error, void* buffer, uint32_t size) {
     return Guard(error, nullptr, [&] {
         if (agreed_.TTCLevel >= 5 && versionBanner_.empty()) AskVersion();
-        StrToOCIBuffer(agreed_.TTCLevel < 5 ? "Oracle7" : versionBanner_, buffer, size,
-                       Env() && Env()->UTF16Mode);
+        StrToOCIBuffer(agreed_.TTCLevel < 5 ? "Oracle7" : versionBanner_, buffer, size, Env() && Env()->UTF16Mode);
         return int32_t(oci::Success);
     });
 }

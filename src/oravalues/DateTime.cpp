@@ -21,7 +21,7 @@ constexpr uint8_t RegionMark = 0x03;  // in byte 12
 [[noreturn]] void BadDate() { throw EConvertError("Invalid argument to date encode"); }
 [[noreturn]] void BadTime() { throw EConvertError("Invalid argument to time encode"); }
 
-bool HasZone(TByteView bytes) { return bytes.size() > 12; }
+bool HasZone(TByteView bytes) { return bytes.size() >= OraTimeStampTZSize; }
 bool InRegion(TByteView bytes) { return bytes[11] & 0x80; }
 bool IsLocal(TByteView bytes) { return InRegion(bytes) ? bytes[12] & 2 : bytes[11] & OffsetMark; }
 const TTimeZone* ZoneOf(TByteView bytes) { return FindRegion(RegionNumber(bytes[11], bytes[12])); }
@@ -71,9 +71,9 @@ void WriteDate(const auto& value, uint8_t* date) {
 }
 
 TSQLTimeStamp ReadTimeStamp(TByteView bytes) {
-    if (bytes.size() < 7) BadDate();
+    if (bytes.size() < OraDateSize) BadDate();
     TSQLTimeStamp value = ReadDate(bytes.data());
-    if (bytes.size() > 10) {
+    if (bytes.size() >= OraTimeStampSize) {
         uint32_t nanoseconds = LoadBE<uint32_t>(&bytes[7]);
         if (nanoseconds > 999'999'999) BadTime();
         value.Fractions = nanoseconds / 1000;
@@ -101,13 +101,13 @@ TDateTimeBytes SQLTimeStampToOraDate(const TSQLTimeStamp& value) {
     TDateTimeBytes result;
     WriteDate(value, result.Bytes);
     StoreBE<uint32_t>(result.Bytes + 7, value.Fractions * 1000);
-    result.Length = value.Fractions ? 11 : 7;
+    result.Length = value.Fractions ? OraTimeStampSize : OraDateSize;
     return result;
 }
 
 TDateTimeBytes SQLTimeStampOffsetToOraDate(const TSQLTimeStampOffset& value) {
     TDateTimeBytes result = SQLTimeStampToOraDate(value.Time);
-    result.Length = 13;
+    result.Length = OraTimeStampTZSize;
     int offset = value.TimeZoneHour * 60 + (value.TimeZoneHour < 0 ? -value.TimeZoneMinute : value.TimeZoneMinute);
     SetOffset(result, offset);
     Shift(result, -offset);
@@ -139,15 +139,15 @@ void MSecsToOraDate(double msecs, uint8_t* date) {
 
 TDateTimeFields GetDateTimeFields(TByteView bytes) {
     TDateTimeFields fields;
-    if (bytes.size() < 7) return fields;
+    if (bytes.size() < OraDateSize) return fields;
     fields = {bytes[0] * 100 + bytes[1] - 10100, bytes[2], bytes[3], bytes[4] - 1, bytes[5] - 1, bytes[6] - 1, 0};
-    if (bytes.size() > 10) fields.Nanoseconds = LoadBE<uint32_t>(&bytes[7]);
+    if (bytes.size() >= OraTimeStampSize) fields.Nanoseconds = LoadBE<uint32_t>(&bytes[7]);
     return fields;
 }
 
 void SetDateTimeFields(TDateTimeBytes& value, const TDateTimeFields& fields) {
     WriteDate(fields, value.Bytes);
-    if (value.Length > 10) StoreBE<uint32_t>(value.Bytes + 7, fields.Nanoseconds);
+    if (value.Length >= OraTimeStampSize) StoreBE<uint32_t>(value.Bytes + 7, fields.Nanoseconds);
 }
 
 void ShiftDateTime(TDateTimeFields& fields, int minutes) {
@@ -162,8 +162,8 @@ void ShiftDateTime(TDateTimeFields& fields, int minutes) {
 }
 
 size_t DateTimeSignificantLength(TByteView bytes, int descriptorType) {
-    if (HasZone(bytes) && (bytes[11] || bytes[12] || descriptorType == dtTimeStampTZ)) return 13;
-    return bytes.size() > 10 && LoadBE<uint32_t>(&bytes[7]) ? 11 : 7;
+    if (HasZone(bytes) && (bytes[11] || bytes[12] || descriptorType == dtTimeStampTZ)) return OraTimeStampTZSize;
+    return bytes.size() >= OraTimeStampSize && LoadBE<uint32_t>(&bytes[7]) ? OraTimeStampSize : OraDateSize;
 }
 
 int GetZoneOffset(TByteView bytes) {
@@ -188,13 +188,14 @@ bool HasKnownZone(TByteView bytes) { return !HasZone(bytes) || !InRegion(bytes) 
 
 TDateTimeBytes UnknownLocalTime() {
     TDateTimeBytes time;
-    time.Length = 7;
+    time.Length = OraDateSize;
     time.Bytes[2] = UnknownRegionMonth;
     return time;
 }
 
 TDateTimeBytes AddMinutesToDateTimeBytes(TByteView bytes, int minutes) {
-    TDateTimeBytes result{bytes.first(std::min<size_t>(bytes.size(), bytes.size() > 10 ? 11 : 7))};
+    TDateTimeBytes result{
+        bytes.first(std::min<size_t>(bytes.size(), bytes.size() >= OraTimeStampSize ? OraTimeStampSize : OraDateSize))};
     Shift(result, minutes);
     if (HasZone(bytes)) result.Length = uint8_t(DateTimeSignificantLength(result, dtTimeStamp));
     return result;
@@ -212,7 +213,7 @@ TDateTimeBytes AddZoneToDateTimeBytes(TByteView bytes, TZone zone, int minutes) 
 
 TDateTimeBytes TimeStampTZToLocalTimeStamp(TByteView bytes) {
     if (!HasZone(bytes)) return TDateTimeBytes(bytes);
-    if (IsLocal(bytes)) return TDateTimeBytes(bytes.first(11));
+    if (IsLocal(bytes)) return TDateTimeBytes(bytes.first(OraTimeStampSize));
     return AddMinutesToDateTimeBytes(bytes, GetZoneOffset(bytes));
 }
 

@@ -33,10 +33,12 @@ public:
 };
 constexpr uint8_t UnknownRegionMonth = 255;
 
+constexpr uint8_t OraDateSize = 7, OraTimeStampSize = 11, OraTimeStampTZSize = 13;
+
 // The bytes of a DATE or TIMESTAMP of any kind, by value.
 struct TDateTimeBytes {
     uint8_t Length = 0;
-    uint8_t Bytes[13] = {};
+    uint8_t Bytes[OraTimeStampTZSize] = {};
 
     TDateTimeBytes() = default;
     // More than 13 bytes raise EConvertError "Invalid argument to date encode".

@@ -15,6 +15,8 @@
 
 namespace lumaris {
 
+constexpr uint8_t IntervalYMSize = 5, IntervalDSSize = 11;
+
 // The OCI descriptor types.
 enum TIntervalType : int { itYearToMonth = 62, itDayToSecond = 63 };
 
@@ -70,13 +72,13 @@ public:
 private:
     using TFields = std::array<int32_t, 5>;
 
-    size_t Size() const { return type_ == itYearToMonth ? 5 : 11; }
+    size_t Size() const { return type_ == itYearToMonth ? IntervalYMSize : IntervalDSSize; }
     TFields GetFields() const;
     void SetFields(const TFields& fields);
 
     int type_;
     bool isEmpty_ = true;
-    std::array<uint8_t, 11> bytes_{};
+    std::array<uint8_t, IntervalDSSize> bytes_{};
 };
 
 }  // namespace lumaris

@@ -52,10 +52,10 @@ int ParseZoneOffset(std::string_view text) {
 void TOCIDateTime::Construct(int year, int month, int day, int hour, int minute, int second, uint32_t nanoseconds,
                              std::string_view zone) {
     TDateTimeBytes value;
-    value.Length = 11;
+    value.Length = OraTimeStampSize;
     if (type_ == dtTimeStampTZ) {
         int offset = zone.empty() ? GetUtcOffsetMinutes() : ParseZoneOffset(zone);
-        value.Length = 13;
+        value.Length = OraTimeStampTZSize;
         value.Bytes[11] = uint8_t(offset / 60 + 20);
         value.Bytes[12] = uint8_t(offset % 60 + 60);
     }
@@ -77,7 +77,7 @@ uint16_t TOCIDateTime::Check() const {
     if (hour < 0 || hour > 23) faults |= dfHour;
     if (minute < 0 || minute > 59) faults |= dfMinute;
     if (second < 0 || second > 59) faults |= dfSecond;
-    if (type_ == dtTimeStampTZ && bytes_.Length > 12 && !(bytes_.Bytes[11] & 0x80)) {
+    if (type_ == dtTimeStampTZ && bytes_.Length >= OraTimeStampTZSize && !(bytes_.Bytes[11] & 0x80)) {
         int zoneHour = (bytes_.Bytes[11] & 0x3F) - 20, zoneMinute = bytes_.Bytes[12] - 60;
         if (zoneHour < -12 || zoneHour > 14 || zoneHour * zoneMinute < 0 || std::abs(zoneMinute) > 59)
             faults |= dfTimeZone;
@@ -104,13 +104,13 @@ TDateTimeFields TOCIDateTime::GetDateTime() const {
 
 // Takes the wall time in the zone that the bytes name.
 void TOCIDateTime::SetDateTime(TDateTimeFields fields) {
-    if (type_ == dtTimeStampTZ && bytes_.Length > 12) {
+    if (type_ == dtTimeStampTZ && bytes_.Length >= OraTimeStampTZSize) {
         bool inRegion = bytes_.Bytes[11] & 0x80;
         bytes_.Bytes[inRegion ? 12 : 11] |= inRegion ? 3 : 0x40;
         SetDateTimeFields(bytes_, fields);
         bytes_ = TimeStampTZToUTC(bytes_, false);
     } else {
-        bytes_.Length = std::max<uint8_t>(bytes_.Length, 11);
+        bytes_.Length = std::max<uint8_t>(bytes_.Length, OraTimeStampSize);
         SetDateTimeFields(bytes_, fields);
     }
     Trim();
@@ -178,7 +178,7 @@ std::string TOCIDateTime::GetTimeZoneName() const {
 
 void TOCIDateTime::SetTimeZone(int hour, int minute) {
     if (type_ != dtTimeStampTZ) return;
-    bytes_.Length = 13;
+    bytes_.Length = OraTimeStampTZSize;
     bytes_.Bytes[11] = uint8_t(hour + 20);
     bytes_.Bytes[12] = uint8_t(minute + 60);
 }

@@ -10,7 +10,7 @@
 #include "oracle/ParamTypes.h"
 #include "oracle/StatementText.h"
 #include "oracle/ValueConverters.h"
-#include "oravalues/CharLength.h"
+#include "oravalues/CharsetIds.h"
 
 namespace lumaris {
 namespace {

@@ -1,6 +1,7 @@
 // Attributes of objects as fields of record sets.
 #include "base/Text.h"
 #include "oracle/objects/Object.h"
+#include "oravalues/Interval.h"
 
 namespace lumaris {
 
@@ -103,7 +104,7 @@ void TOraObject::SetAttributeValue(std::string_view path, const uint8_t* source,
         case fdtIntervalYM:
         case fdtIntervalDS: {
             TOCIInterval value(type == fdtIntervalYM ? itYearToMonth : itDayToSecond);
-            value.SetBytes({source, size_t(type == fdtIntervalYM ? 5 : 11)});
+            value.SetBytes({source, size_t(type == fdtIntervalYM ? IntervalYMSize : IntervalDSSize)});
             return SetAttrAsInterval(path, value);
         }
         default: throw EError("Unknown data type");

@@ -166,7 +166,7 @@ private:
             case tcNationalFixedString:
             case tcNationalString: characters = isRelease9_ ? int32_t(Get(param, AttrCharSize)) : 0; [[fallthrough]];
             case TypeClob:
-            case tcNationalClob: isNational = isRelease9_ && Get(param, AttrCharsetForm) == 2; break;
+            case tcNationalClob: isNational = isRelease9_ && Get(param, AttrCharsetForm) == FormNational; break;
             case tcNumber:
             case tcDecimal:
                 precision = int32_t(Get(param, AttrPrecision));

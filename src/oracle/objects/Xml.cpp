@@ -4,6 +4,8 @@
 #include <iterator>
 #include <ostream>
 
+#include "oravalues/CharsetIds.h"
+
 namespace lumaris {
 
 using namespace oci;
