@@ -59,7 +59,7 @@ void TOCIRecordSet::DescribeColumn(uint32_t position) {
 
     uint32_t type = get(oci::AttrDataType);
     bool isNational = (type == oci::TypeChar || type == oci::TypeFixedChar || type == oci::TypeClob) &&
-                      get(oci::AttrCharsetForm) == 2;
+                      get(oci::AttrCharsetForm) == oci::FormNational;
     bool countsCharacters = false;
     int32_t digits = 0;
     switch (type) {

@@ -226,7 +226,8 @@ void TOCICommand::DescribeProc(const std::string& name, int overload) {
                         {hasSize ? int32_t(describer.Get(argument, oci::AttrDataSize)) : 0,
                          hasSize ? int32_t(int16_t(describer.Get(argument, oci::AttrPrecision))) : 0,
                          hasSize ? int32_t(int8_t(describer.Get(argument, oci::AttrScale))) : 0});
-        if (type == 1 || type == 96) param.SetNational(describer.Get(argument, oci::AttrCharsetForm) == 2);
+        if (type == oci::TypeChar || type == oci::TypeFixedChar)
+            param.SetNational(describer.Get(argument, oci::AttrCharsetForm) == oci::FormNational);
     }
 }
 
