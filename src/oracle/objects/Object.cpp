@@ -187,6 +187,12 @@ void TOraObject::BeforeBind(const TSvcCtxRef& svcCtx) {
     if (IsPart()) {
         const TOraPlace place = OwnPlace(ToRead);
         instance_.Borrow(place.Handle());
+        if (!instance_ && OraType()->DataType == fdtObject) {  // it lies in its owner's memory
+            boundCopy_ = MakeCopy(false);
+            boundCopy_->BeforeBind(svcCtx);
+            instance_.Borrow(boundCopy_->GetInstance());
+            GetIndicatorPtr();
+        }
         if (!instance_ && !place.IsNull) throw EError("Object is not allocated");
     }
     instance_.Bind(svcCtx_);
@@ -200,6 +206,12 @@ void** TOraObject::GetIndicatorPtr() {
 
 void TOraObject::AfterRun() {
     instance_.TakeResult();
+    if (const TRef<TOraObject> copy = std::exchange(boundCopy_, nullptr)) {
+        if (instance_.Get() != copy->GetInstance()) copy->TakeInstance(instance_.Release());
+        copy->ReadBack();
+        Assign(*copy);
+        return;
+    }
     ReadBack();
 }
 

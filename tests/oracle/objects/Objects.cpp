@@ -483,6 +483,25 @@ TEST_P(OraObjects, ParametersBringObjectsBack) {
     EXPECT_TRUE(command.Params()[1].GetItemNull(0));
 }
 
+TEST_P(OraObjects, EmbeddedObjectsAreParametersToo) {
+    Run("create type place as object (name varchar2(40), plan clob)");
+    Run("create type trip as object (goal place)");
+    Run("create table places (v place)");
+    auto trip = MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "trip"));
+    trip->SetAttrAsString("goal.name", "Rome");
+    trip->GetAttrAsLob("goal.plan").SetAsString("on foot");
+    TOraObject& goal = trip->GetAttrAsObject("goal");
+    Send("insert into places values (:v)", goal);
+    EXPECT_EQ(Ask("select object_text(v) from places"), "PLACE('Rome', 'on foot')");
+    Send("begin :v := place('Oslo', null); end;", goal, pdInputOutput);
+    EXPECT_EQ(trip->GetAttrAsString("goal.name"), "Oslo");
+    EXPECT_TRUE(trip->GetAttrIsNull("goal.plan"));
+    Send("begin :v := null; end;", goal, pdOutput);
+    EXPECT_TRUE(trip->GetAttrIsNull("goal"));
+    Send("begin :v := place('Bonn', null); end;", goal, pdOutput);
+    EXPECT_EQ(trip->GetAttrAsString("goal.name"), "Bonn");
+}
+
 TEST_P(OraObjects, AttributesStandWhereTheCallInterfacePutsThem) {
     Run("create type placed as object (a number, b varchar2(10), c number, d integer, e number)");
     auto offsets = [](TOCIConnection& connection) {
