@@ -234,6 +234,8 @@ void TOCIConnection::LimitWaiting(const TDeadline& deadline) noexcept {
 void TOCIConnection::Disconnect() {
     if (!Connected) return;
     SetConnected(false);
+    std::optional<TOCISvcCtx::TCall> call;  // until other threads' calls have ended
+    if (svcCtx_) call.emplace(svcCtx_);
     std::exception_ptr error;
     if (NativeConnection && svcCtx_ && svcCtx_->Handle()) {
         try {

@@ -116,6 +116,7 @@ public:
     void Assign(const TQVConnection& source) override;
 
     void Connect(const std::string& connectString = {}) override;
+    // Waits for the calls of other threads, which find no session afterwards.
     void Disconnect() override;
     // Works in the session of another connection from now on, with its settings. The session
     // ends with the other one, which has to stay connected as long. None: disconnects.

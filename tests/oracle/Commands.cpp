@@ -152,6 +152,35 @@ TEST(Alerter, NoEventStartsWhatIsBeingStopped) {
     EXPECT_FALSE(hasBegunAgain);
 }
 
+TEST(Logon, EndsWhenOtherThreadsCallsHaveEnded) {
+    TFakeServer server;
+    TOCIConnection connection;
+    connection.Direct = true;
+    connection.Connect();
+    std::atomic<bool> isCalled = false;
+    bool isOpen = false;
+    server.OnExecute = [&](const std::string&, auto&) {
+        isCalled = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        isOpen = server.Attached == 1;
+        return 1;
+    };
+    std::thread other([&] {
+        TOCICommand command;
+        command.SetConnection(&connection);
+        command.SetSQL("begin p; end;");
+        try {
+            command.Execute();
+        } catch (const EError&) {
+            // The session has ended since.
+        }
+    });
+    while (!isCalled) std::this_thread::yield();
+    connection.Disconnect();
+    other.join();
+    EXPECT_TRUE(isOpen);
+}
+
 TEST_F(Client, InformationIsNoError) {
     Library.Connect(Connection);
     int heard = 0;
