@@ -51,7 +51,7 @@ public:
     bool GetConnected() const;
 
     // Also called when a channel connects the client. After a connection comes its
-    // OnDisconnected, which tells of lost ones, too.
+    // OnDisconnected, which tells of lost ones, too. REQUIRES: BeforeDisconnect doesn't disconnect.
     std::function<void()> BeforeConnect, AfterConnect, BeforeDisconnect;
 
     // heConnectionNotDefined when there is none.
