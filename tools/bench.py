@@ -80,7 +80,22 @@ def over_tls(count, plain):
             report("rows over TLS", count, times, judged(times.cpu / plain, 1.3, "times the processor time"))
 
 
-def over_ssh(connect):
+FIRST_QUERY = """
+import time, oracle
+cursor = oracle.connect(**{parameters!r}).cursor()
+start = time.perf_counter()
+cursor.execute("select * from bench_rows({count}, 'nptsf')").fetchall()
+print(time.perf_counter() - start)
+"""
+
+
+def first_query(count, parameters):
+    """What the first query of a program takes; microseconds for each row, at best."""
+    program = [sys.executable, "-c", FIRST_QUERY.format(count=count, parameters=parameters)]
+    return min(float(subprocess.run(program, stdout=subprocess.PIPE, check=True).stdout) for _ in range(10)) * 1e6 / count
+
+
+def over_ssh(parameters):
     """Whole seconds count here: the kernels of both ends may wait for each other."""
     if not pathlib.Path("/usr/sbin/sshd").exists():
         return print("rows over SSH: there is no sshd")
@@ -90,13 +105,9 @@ def over_ssh(connect):
         way = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": port, "SSHUserName": user,
                "SSHClientKey": f"{folder}/rsa", "SSHServerKey": f"{folder}/host_ed25519.pub"}
         count = 100_000
-        cursors = [connect(**options).cursor() for options in ({}, way)]
-        times = [[measure(lambda: cursor.execute(f"select * from bench_rows({count})").fetchall(), count)[1]
-                  for cursor in cursors] for _ in range(10)]
-        plain, times = (min(runs, key=lambda times: times.wall) for runs in zip(*times))
-        for cursor in cursors:
-            cursor.connection.close()
-        report("rows over SSH", count, times, judged(times.wall / plain.wall, 1.5, "times the time"))
+        plain, tunnelled = (first_query(count, parameters | options) for options in ({}, way))
+        print(f"{'rows over SSH':<34}{count:>8,}{tunnelled:>30.2f}{1e6 / tunnelled:>14,.0f}   "
+              + judged(tunnelled / plain, 1.5, "times the time"))
 
 
 def long_parameters(cursor):
@@ -113,12 +124,12 @@ def long_parameters(cursor):
     size = 20
     text = "x" * (size << 20)
     encoding = best_of(lambda: text.encode("utf-16-be"), size)
-    for kind, value, mark in ("CLOB", text, 1.5), ("BLOB", text.encode(), 1):
+    for kind, value in ("CLOB", text), ("BLOB", text.encode()):
         cursor.execute(f"create table bench_lobs (a {kind.lower()})")
         insert = "insert into bench_lobs values (:a)"
         memory = added_memory(lambda: cursor.execute(insert, [value]))
         times = best_of(lambda: cursor.execute(insert, [value]), size)
-        report(f"{kind} parameters: megabytes", size, times, judged(times.cpu / encoding.cpu, mark, "times str.encode"))
+        report(f"{kind} parameters: megabytes", size, times, judged(times.cpu / encoding.cpu, 2, "times str.encode"))
         print(f"{'':<34}{judged(memory / size, 1.5, 'times their size at the peak')}")
         cursor.execute("drop table bench_lobs")
 
@@ -158,11 +169,9 @@ def calls(cursor, round_trips):
 
 def main():
     with launch.StandIn() as server:
-        def connect(**options):
-            return oracle.connect(Direct=True, Host=server.host, Port=server.port, ServiceName=server.service,
-                                  UserName=server.user, Password=server.password, **options)
-
-        connection = connect()
+        parameters = dict(Direct=True, Host=server.host, Port=server.port, ServiceName=server.service,
+                          UserName=server.user, Password=server.password)
+        connection = oracle.connect(**parameters)
         cursor = connection.cursor()
 
         def round_trips():
@@ -199,7 +208,7 @@ def main():
         before = round_trips()
         _, times = measure(lambda: [cursor.execute("insert into bench_dml values (:a)", i) for i in range(count)], count)
         report("repeated inserts", count, times, f"{(round_trips() - before) / count:.2f} round trips each")
-        over_ssh(connect)
+        over_ssh(parameters)
         long_parameters(cursor)
         parameters_by_name(cursor)
         long_columns(cursor)

@@ -46,6 +46,16 @@ class SshTest(unittest.TestCase):
             connection.close()
             self.assertGreater(script.counts()[1], 10)
 
+    def test_the_end_of_an_answer_is_not_held_back(self):
+        """It would be for 40 ms at each of the fetches, half a second in all."""
+        cursor, times = self.connect().cursor(), []
+        for _ in range(3):
+            start = time.monotonic()
+            cursor.execute("select * from bench_rows(10000, 'nptsf')").fetchall()
+            times.append(time.monotonic() - start)
+        self.assertLess(min(times), 0.3)
+        cursor.connection.close()
+
     def test_keys(self):
         locked = self.folder / "locked"
         subprocess.run(["cp", self.folder / "ed25519", locked], check=True)
