@@ -233,9 +233,14 @@ void TOCIConnection::LimitWaiting(const TDeadline& deadline) noexcept {
 
 void TOCIConnection::Disconnect() {
     if (!Connected) return;
+    std::optional<TOCISvcCtx::TCall> call;
+    if (const TSvcCtxRef svcCtx = svcCtx_) {
+        // Waits for other threads' calls, which may still be broken, or for a thread that
+        // disconnects as well.
+        call.emplace(svcCtx);
+        if (!Connected || svcCtx_ != svcCtx) return;
+    }
     SetConnected(false);
-    std::optional<TOCISvcCtx::TCall> call;  // until other threads' calls have ended
-    if (svcCtx_) call.emplace(svcCtx_);
     std::exception_ptr error;
     if (NativeConnection && svcCtx_ && svcCtx_->Handle()) {
         try {

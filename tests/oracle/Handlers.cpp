@@ -158,6 +158,38 @@ TEST(SharedSession, MayBeBrokenWhileItComesAndGoes) {
     breaker.join();
 }
 
+// Who disconnects waits for the calls of other threads; those can still be broken.
+TEST(SharedSession, MayBeBrokenWhileSomebodyDisconnects) {
+    static std::atomic<bool> isBroken;
+    isBroken = false;
+    std::atomic<bool> isRunning = false;
+    struct TFakeCall : TFakeServer {
+        TFakeCall() {
+            table_.OCIBreak = [](void*, void*) -> int32_t {
+                isBroken = true;
+                return oci::Success;
+            };
+        }
+    } server;
+    server.OnExecute = [&](const std::string&, auto&) {
+        isRunning = true;
+        for (int i = 0; i < 3000 && !isBroken; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return 1;
+    };
+    TOCIConnection connection;
+    connection.Direct = true;
+    connection.Connect();
+    std::thread caller([&] { connection.Ping(); });
+    while (!isRunning) std::this_thread::yield();
+    std::thread leaver([&] { connection.Disconnect(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    connection.BreakExec();
+    EXPECT_TRUE(isBroken);
+    caller.join();
+    leaver.join();
+    EXPECT_FALSE(connection.GetConnected());
+}
+
 TEST_F(Handlers, MayReconnectInsideOfACall) {
     for (bool reexecutes : {false, true}) {
         Library.Statuses["ping"] = oci::Error;
