@@ -190,7 +190,8 @@ def main():
                    for value in rows[-1])
         report("rows: execute", count, execute, f"{held:.0f} bytes a row held, {size} of them data")
         report("rows: fetchall", count, fetch)
-        report("rows: both", count, execute + fetch, judged(execute.cpu + fetch.cpu, 0.75, "µs cpu"))
+        # The kernel's part is the price of new memory, which differs between machines.
+        report("rows: both", count, execute + fetch, judged(execute.user + fetch.user, 0.75, "µs user"))
         del rows
         over_tls(count, execute.cpu + fetch.cpu)
 
