@@ -134,9 +134,13 @@ TEST_F(Handlers, RefusedSettingsAreForgotten) {
 
 class TFakeBreaks : public TFakeServer {
 public:
+    static inline std::atomic<bool> IsBroken;
+
     TFakeBreaks() {
+        IsBroken = false;
         table_.OCIBreak = [](void* svc, void*) -> int32_t {
             EXPECT_EQ(H(svc).Type, uint32_t(oci::HandleSvcCtx));
+            IsBroken = true;
             return oci::Success;
         };
     }
@@ -160,20 +164,11 @@ TEST(SharedSession, MayBeBrokenWhileItComesAndGoes) {
 
 // Who disconnects waits for the calls of other threads; those can still be broken.
 TEST(SharedSession, MayBeBrokenWhileSomebodyDisconnects) {
-    static std::atomic<bool> isBroken;
-    isBroken = false;
+    TFakeBreaks server;
     std::atomic<bool> isRunning = false;
-    struct TFakeCall : TFakeServer {
-        TFakeCall() {
-            table_.OCIBreak = [](void*, void*) -> int32_t {
-                isBroken = true;
-                return oci::Success;
-            };
-        }
-    } server;
     server.OnExecute = [&](const std::string&, auto&) {
         isRunning = true;
-        for (int i = 0; i < 3000 && !isBroken; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        for (int i = 0; i < 3000 && !server.IsBroken; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return 1;
     };
     TOCIConnection connection;
@@ -184,7 +179,7 @@ TEST(SharedSession, MayBeBrokenWhileSomebodyDisconnects) {
     std::thread leaver([&] { connection.Disconnect(); });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     connection.BreakExec();
-    EXPECT_TRUE(isBroken);
+    EXPECT_TRUE(server.IsBroken);
     caller.join();
     leaver.join();
     EXPECT_FALSE(connection.GetConnected());
