@@ -106,6 +106,8 @@ TEST(HttpTunnel, SendsNothingTwice) {
         EXPECT_EQ(tunnel.ReadNoWait(buffer), 0u);
         EXPECT_EQ(tunnel.GetLastErrorMessage(), "Gateway Timeout");
         EXPECT_FALSE(tunnel.GetConnected());
+        script.Stop();
+        target.Finish();  // the script answers before the target has read
         EXPECT_EQ(target.Received, 6u);
     }
 }

@@ -65,7 +65,7 @@ class Server:
                 self.port = probe.getsockname()[1]
             # The first mention of a setting counts.
             pathlib.Path(self.path("config")).write_text("\n".join([
-                given, "ListenAddress 127.0.0.1", f"Port {self.port}", f"AuthorizedKeysFile {self.path('authorized')}",
+                given, "AddressFamily inet", "ListenAddress 127.0.0.1", f"Port {self.port}", f"AuthorizedKeysFile {self.path('authorized')}",
                 *([] if "HostKey " in given else [f"HostKey {self.path('host_' + kind)}" for kind in ("rsa", "ecdsa", "ed25519")]),
                 "PidFile none", "StrictModes no", "UsePAM yes", "MaxStartups 100", ""]).replace("FOLDER", self.folder))
             with open(self.path("log"), "w") as log:

@@ -34,9 +34,14 @@ public:
         });
     }
     ~TPeer() {
+        Finish();
+        close(listener_);
+    }
+
+    // Takes no more connections, and returns once those it has are served to their end.
+    void Finish() {
         shutdown(listener_, SHUT_RDWR);
         if (thread_.joinable()) thread_.join();
-        close(listener_);
     }
 
     int Port = 0;

@@ -44,8 +44,11 @@ std::string Next(THxWebSocketClient& client, THxWebSocketMessageType expected = 
 
 template <class F>
 bool Eventually(F condition) {
-    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return condition();
+    for (int i = 0; i < 1000; ++i) {
+        if (condition()) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
 }
 
 THxWebSocketSettings With(std::string url, THxEventCallMode mode = ecAsynchronous) {
@@ -331,17 +334,18 @@ TEST(WebSocket, WatchesOverTheConnection) {
 TEST(WebSocket, StopsConnectingAgainWhenTold) {
     struct {
         const char* Name;
+        int Interval;  // seconds between attempts
         std::function<void(THxWebSocketClient&)> Stop;
     } const ways[] = {
-        {"settings",
+        {"settings", 1,
          [](THxWebSocketClient& client) {
              THxWebSocketSettings settings = client.Settings();
              settings.WatchDog.Enabled = false;
              // Between two attempts: they can't change during one.
              EXPECT_TRUE(Eventually([&] { return ErrorOf([&] { client.SetSettings(settings); }).empty(); }));
          }},
-        {"Abort", [](THxWebSocketClient& client) { client.Abort(); }},
-        {"Close", [](THxWebSocketClient& client) { ErrorOf([&] { client.Close(); }); }},
+        {"Abort", 0, [](THxWebSocketClient& client) { client.Abort(); }},
+        {"Close", 0, [](THxWebSocketClient& client) { ErrorOf([&] { client.Close(); }); }},
     };
     for (auto& way : ways) {
         SCOPED_TRACE(way.Name);
@@ -357,15 +361,16 @@ TEST(WebSocket, StopsConnectingAgainWhenTold) {
         });
         THxWebSocketClient client;
         THxWebSocketSettings settings = With(Format("ws://127.0.0.1:%d/", server.Port));
-        settings.WatchDog = {true, 0, 0};
+        settings.WatchDog = {true, 0, way.Interval};
         client.SetSettings(settings);
         client.Connect();
-        ASSERT_TRUE(Eventually([&] { return visits > 3; }));
+        ASSERT_TRUE(Eventually([&] { return visits > (way.Interval ? 1 : 3); }));
         way.Stop(client);
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));  // for an attempt under way
-        const int before = visits;
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
-        EXPECT_EQ(visits, before);
+        EXPECT_TRUE(Eventually([&] {  // an attempt under way may still arrive
+            const int before = visits;
+            std::this_thread::sleep_for(std::chrono::milliseconds(way.Interval * 1000 + 500));
+            return visits == before;
+        }));
     }
 }
 
