@@ -132,8 +132,10 @@ class Sql(unittest.TestCase):
         with self.assertRaises(ServerError) as caught:
             other.execute("SELECT id FROM k FOR UPDATE NOWAIT")
         self.assertEqual(caught.exception.code, 54)
-        threading.Timer(0.2, self.client.simple, [14]).start()
+        rollback = threading.Timer(0.2, self.client.simple, [14])
+        rollback.start()
         other.execute("UPDATE k SET id = 2")
+        rollback.join()
         self.assertEqual(other.count, 1)
 
     def test_returning(self):
