@@ -182,17 +182,15 @@ uint32_t TOCICommand::DescriptionNumber() {
     if (!IsOwnCursor()) return 0;
     if (svcCtx_->Home.IsDirect()) return StmtAttr(oci::AttrDescriptionNumber);
     uint32_t number = parseNumber_;
-    const TOciTable& api = svcCtx_->API;
     auto lock = svcCtx_->Lock();
     const uint32_t count = StmtAttr(oci::AttrParamCount);
     for (uint32_t position = 1; position <= count; ++position) {
-        void* column = nullptr;
-        Check(api.OCIParamGet(cursor_->GetOCIStmt(), oci::HandleStmt, svcCtx_->ErrorHandle(), &column, position));
+        const auto column = svcCtx_->GetItem(cursor_->GetOCIStmt(), oci::HandleStmt, position);
         auto add = [&](uint32_t part) { number = number * 16777619 ^ part; };
         for (oci::TAttribute part : {oci::AttrDataType, oci::AttrDataSize, oci::AttrPrecision, oci::AttrScale})
-            add(svcCtx_->GetAttr(column, oci::DescriptorParam, part));
-        for (char letter : svcCtx_->GetTextAttr(column, oci::DescriptorParam, oci::AttrName)) add(uint8_t(letter));
-        api.OCIDescriptorFree(column, oci::DescriptorParam);
+            add(svcCtx_->GetAttr(column.get(), oci::DescriptorParam, part));
+        for (char letter : svcCtx_->GetTextAttr(column.get(), oci::DescriptorParam, oci::AttrName))
+            add(uint8_t(letter));
     }
     return std::max(number, 1u);
 }

@@ -151,6 +151,17 @@ public:
         return value;
     }
 
+    // The item of a list or a statement, from 1 on: the caller's own until it is freed.
+    struct TFreeItem {
+        const TOciTable& API;
+        void operator()(void* item) const { API.OCIDescriptorFree(item, oci::DescriptorParam); }
+    };
+    std::unique_ptr<void, TFreeItem> GetItem(void* owner, uint32_t type, uint32_t position) const {
+        void* item = nullptr;
+        Check(API.OCIParamGet(owner, type, ErrorHandle(), &item, position));
+        return {item, TFreeItem{API}};
+    }
+
     const std::shared_ptr<TOCIEnvironment> Environment;
     const TOracleHome& Home;  // the environment's
     const TOciTable& API;

@@ -42,14 +42,8 @@ void TOCIRecordSet::InternalInitFieldDescs() {
 
 void TOCIRecordSet::DescribeColumn(uint32_t position) {
     const TOCISvcCtx& svcCtx = *Command().CurrentSvcCtx();
-    void* param = nullptr;
-    svcCtx.Check(svcCtx.API.OCIParamGet(Command().GetCursor()->GetOCIStmt(), oci::HandleStmt, svcCtx.ErrorHandle(),
-                                        &param, position));
-    struct TFree {
-        const TOciTable& API;
-        void operator()(void* p) const { API.OCIDescriptorFree(p, oci::DescriptorParam); }
-    };
-    std::unique_ptr<void, TFree> owner(param, TFree{svcCtx.API});
+    const auto item = svcCtx.GetItem(Command().GetCursor()->GetOCIStmt(), oci::HandleStmt, position);
+    void* const param = item.get();
     auto get = [&](oci::TAttribute attribute) { return svcCtx.GetAttr(param, oci::DescriptorParam, attribute); };
 
     auto& field = static_cast<TQVFieldDesc&>(FieldDescs().Add(CreateFieldDesc()));

@@ -230,13 +230,8 @@ void TOCILoader::PrepareDirectPath() {
 void TOCILoader::DescribeColumn(void* columnList, size_t index) {
     const TOCISvcCtx& svc = SvcCtx();
     TOCILoaderColumn& column = Column(index);
-    void* param = nullptr;
-    svc.Check(svc.API.OCIParamGet(columnList, oci::DescriptorParam, svc.ErrorHandle(), &param, uint32_t(index + 1)));
-    struct TFreer {
-        const TOCISvcCtx& Svc;
-        void* Param;
-        ~TFreer() { Svc.API.OCIDescriptorFree(Param, oci::DescriptorParam); }
-    } freer{svc, param};
+    const auto item = svc.GetItem(columnList, oci::DescriptorParam, uint32_t(index + 1));
+    void* const param = item.get();
 
     TExternalForm form = FormOf(column);
     column.externalType_ = form.Type;

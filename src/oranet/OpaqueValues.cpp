@@ -25,7 +25,7 @@ int32_t RunConversion(TNetSvcCtx& svc, TNetErrorHandle* error, const char* block
     TNetParam* param = nullptr;
     statement.BindByPos(error, 1, input, &param);
     param->SetObjectType(inputType);
-    if (input.DataType == TypeChar && svc.Env()->UTF16Mode) { param->CharsetId = CharsetUtf16; }
+    if (input.DataType == TypeChar && svc.Env()->UTF16Mode) param->CharsetId = CharsetUtf16;
     statement.BindByPos(error, 2, output, &param);
     param->SetObjectType(outputType);
     return statement.Execute(error, 1);

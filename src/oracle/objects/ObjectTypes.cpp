@@ -130,16 +130,10 @@ private:
         void* list = svcCtx_->GetHandleAttr(type_, DescriptorParam, AttrListTypeAttrs);
         bool anyAligned = false;
         for (uint32_t i = 0; i < count; ++i) {
-            void* param = nullptr;
-            svcCtx_->Check(svcCtx_->API.OCIParamGet(list, DescriptorParam, svcCtx_->ErrorHandle(), &param, i + 1));
-            struct TFree {
-                const TOciTable& API;
-                void operator()(void* p) const { API.OCIDescriptorFree(p, DescriptorParam); }
-            };
-            std::unique_ptr<void, TFree> owner(param, TFree{svcCtx_->API});
+            const auto item = svcCtx_->GetItem(list, DescriptorParam, i + 1);
             const bool startsLevel = std::ranges::find(levels, i) != levels.end();
             bool aligned = false;
-            ReadAttribute(type, param, startsLevel && anyAligned, aligned);
+            ReadAttribute(type, item.get(), startsLevel && anyAligned, aligned);
             anyAligned |= aligned;
         }
     }
