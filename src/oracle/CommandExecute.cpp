@@ -364,8 +364,8 @@ uint32_t TOCICommand::FetchRows(uint32_t rows) {
     }
     if (status != oci::NoData) Check(status);
     if (GetCursorState() <= csPrepared) return 0;  // closed by who was told of a warning
-    // The server counts in 32 bits; a long query passes that more than once.
-    uint32_t fetched = StmtAttr(oci::AttrRowCount) - uint32_t(fetchedRows_);
+    // The count has 32 bits; a long query passes that more than once.
+    uint32_t fetched = std::min(StmtAttr(oci::AttrRowCount) - uint32_t(fetchedRows_), rows);
     fetchedRows_ += fetched;
     if (status == oci::NoData) SetCursorState(csFetched);
     else if (GetCursorState() < csFetching) SetCursorState(csFetching);
@@ -383,7 +383,7 @@ uint32_t TOCICommand::ScrollRows(uint32_t rows, TFetchOrientation orientation, i
     }
     if (status != oci::NoData) Check(status);
     SetCursorState(csFetching);  // there is always a way back
-    return StmtAttr(oci::AttrRowsFetched);
+    return std::min(StmtAttr(oci::AttrRowsFetched), rows);
 }
 
 uint32_t TOCICommand::GetCurrentRow() { return StmtAttr(oci::AttrCurrentPosition); }

@@ -104,7 +104,7 @@ int32_t TNetStmt::DefineByPos(TNetErrorHandle* error, uint32_t position, const T
 
 int32_t TNetStmt::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
     switch (attribute) {
-        case AttrRowCount: Store<uint32_t>(value, result_.RowCount - rows_.Waiting()); break;
+        case AttrRowCount: Store<uint32_t>(value, BringsRows() ? fetchedRows_ : result_.RowCount); break;
         case AttrSqlFunction: Store<uint16_t>(value, SqlFunction(result_.SqlCommand)); break;
         case AttrParamCount:
             Store<uint32_t>(value, 0);
@@ -180,6 +180,7 @@ void TNetStmt::ForgetRun() {
     }
     bindDirections_.clear();
     rows_.Forget();
+    fetchedRows_ = 0;
     deferredStatus_ = Success;
     result_.Cursor.Parsed = bindsUnchanged_ = false;
     columns_.Expire();

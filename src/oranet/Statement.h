@@ -89,6 +89,8 @@ private:
     enum TState : uint32_t { StateInitialized = 1, StateExecuted = 2, StateEndOfFetch = 3 };
 
     bool IsPlSql() const { return type_ == StmtBegin || type_ == StmtDeclare; }
+    // Of the latest call: it fetches, or executes a query.
+    bool BringsRows() const { return rows_.End() > 0 || type_ == StmtSelect; }
     TTNSConnection& Connection() const { return connection_.Get(); }
     template <class F>
     int32_t Guard(TNetErrorHandle* error, F&& body) {
@@ -174,6 +176,7 @@ private:
 
     TRowReader rows_;
     uint32_t prefetchRows_ = 0;  // how many may come ahead
+    uint32_t fetchedRows_ = 0;   // since the execution: those that arrived, whatever the server counts
     // How the call that brought the waiting rows ended: 0, 100 for the end of data, or -1 with
     // its error.
     int32_t deferredStatus_ = 0;

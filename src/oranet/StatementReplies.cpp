@@ -29,7 +29,7 @@ int32_t TNetStmt::ReadReply(TNetErrorHandle* error) {
 void TNetStmt::ReadMessages() {
     TTNSConnection& connection = Connection();
     bool hasRowHeader = false, hasParameters = false;
-    bool bringsRows = rows_.End() > 0 || type_ == StmtSelect;
+    const bool bringsRows = BringsRows();
     rows_.BeginReply();
     for (;;) {
         if (connection.Left() == 0) rows_.KeepValues();

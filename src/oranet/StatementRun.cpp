@@ -28,6 +28,7 @@ int32_t TNetStmt::Execute(TNetErrorHandle* error, uint32_t iterations, uint32_t 
     return Guard(error, [&] {
         iterations_ = iterations ? iterations : 1;
         rowOffset_ = iterations ? rowOffset : 0;
+        fetchedRows_ = 0;
         if (rowOffset_ >= iterations_) return int32_t(Success);
         return Run(error, mode);
     });
@@ -172,7 +173,9 @@ int32_t TNetStmt::Fetch(TNetErrorHandle* error, uint32_t rows) {
         if (needsDescribe_)
             if (int32_t status = Describe(error)) return status;
         rows_.Begin(0, rows);
-        return FetchRows(error);
+        int32_t status = FetchRows(error);
+        fetchedRows_ += rows_.Position();
+        return status;
     });
     if (status != Success) state_ = StateEndOfFetch;
     return status;

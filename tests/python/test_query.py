@@ -3,8 +3,9 @@
 import datetime
 import unittest
 
+import launch
 import oracle
-from support import DatabaseTest
+from support import DatabaseTest, parameters
 
 
 class QueryTest(DatabaseTest):
@@ -94,6 +95,28 @@ class QueryTest(DatabaseTest):
         with self.assertRaises(oracle.OperationalError) as caught:
             self.connect(Password="lion")
         self.assertEqual(caught.exception.error_code, "1017")
+
+    def test_only_rows_that_arrived_count(self):
+        numbers = "select n from (select level n from dual connect by level < 900) where n <= {}"
+        block = "declare c sys_refcursor; begin open c for {}; dbms_sql.return_result(c); end;"
+        for miscount in 1, 1000, -1:
+            with launch.StandIn("--miscount", miscount) as server:
+                cursor = oracle.connect(**parameters(server)).cursor()
+                cursor.execute("create procedure p(most in number, c out sys_refcursor) is begin open c for "
+                               + numbers.format("most") + "; end;")
+                for count in 0, 1, 25, 26, 60, 801:
+                    rows = [(float(i),) for i in range(1, count + 1)]
+                    with self.subTest(miscount=miscount, count=count):
+                        query = numbers.format(count)
+                        self.assertEqual(cursor.execute(query).fetchall(), rows)
+                        self.assertEqual(cursor.rowcount, count)
+                        self.assertEqual(cursor.execute(block.format(query)).fetchall(), rows)
+                        cursor.callproc("p", count, None)
+                        self.assertEqual([cursor.fetchone() for _ in rows] + cursor.fetchmany(9), rows)
+                for _ in range(2):  # the second time with defines, for the LOBs
+                    texts = cursor.execute("select to_clob('x') c from dual union all select to_clob('y') from dual")
+                    self.assertEqual([str(text) for text, in texts.fetchall()], ["x", "y"])
+                cursor.connection.close()
 
 
 if __name__ == "__main__":

@@ -31,6 +31,7 @@ class Options:
     plain_errors: bool = False
     counted_texts: bool = False
     long_breaks: bool = False
+    miscount: int = 0
     cut: int = 0
     delay: float = 0.0
     fault: str = ""
@@ -62,6 +63,7 @@ HELP = {
     "plain_errors": "errors without the markers that real servers send before them",
     "counted_texts": "the text of an error behind a length field; recorded servers send a plain byte string",
     "long_breaks": "answer a break with two markers instead of one",
+    "miscount": "count this many rows more than a fetch sends, or less",
     "cut": "largest payload of a DATA packet",
     "delay": "seconds to wait before each packet",
     "fault": "what happens to packet number --at: " + ", ".join(KINDS),

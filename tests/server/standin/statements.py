@@ -34,6 +34,7 @@ class Statements(LobCalls):
         self.engine = Engine(database, session.net, session.user, session.level, banner, not session.options.utf8_clobs,
                              session.options.charset)
         self.engine.surrogates = session.surrogates
+        self.miscount = session.options.miscount
         self.engine.tells_regions = not session.options.secret_regions
         self.cursors = {}
         self.numbers = itertools.count(1)
@@ -243,7 +244,7 @@ class Statements(LobCalls):
             reply += rows
         cursor.sent += found
         done = found < count
-        write_error(reply, 1403 if done else 0, NO_DATA, cursor.sent, cursor.number, command=3)
+        write_error(reply, 1403 if done else 0, NO_DATA, max(cursor.sent + self.miscount, 0), cursor.number, command=3)
 
     def write_outs(self, cursor, result, reply):
         """Values for the binds that take some: a row for each iteration."""
