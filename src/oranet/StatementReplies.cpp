@@ -125,7 +125,7 @@ void TNetStmt::ReadOutBinds() {
         column.CursorDescribed = mode_ == TCallMode::Combined;
         column.Decoder = ChooseDecoder(*SvcCtx, bind, column.WireType);
 
-        uint32_t room = bind.Buffers.MaxArrayLength ? bind.Buffers.MaxArrayLength : returning_ ? ExecuteRows() : 1;
+        uint32_t room = bind.Buffers.MaxArrayLength ? bind.Buffers.MaxArrayLength : ExecuteRows();
         uint32_t elements = 1;
         if (returning_ || bind.Buffers.MaxArrayLength) {
             elements = connection.ReadUB4();
@@ -136,13 +136,16 @@ void TNetStmt::ReadOutBinds() {
 
         uint32_t position = bind.Buffers.MaxArrayLength ? 0 : rows_.Position();
         uint32_t end = bind.Buffers.MaxArrayLength ? room : rowOffset_ + room;
+        const bool single = room == 1 && !bind.Buffers.ValueSkip;
         for (uint32_t element = 0; element < elements; ++element) {
             constexpr int16_t NoElement = 3105;
             rows_.ReadValue(*SvcCtx, column);
             if (column.Value.Indicator == NoElement) continue;
-            // More rows came back than the caller has cells for: they are dropped.
-            if (position < end || !bind.Buffers.ValueSkip)
-                rows_.StoreValue(column.Decoder, position++, column.Value.Data, column.Value.Indicator);
+            // More rows may come back than the caller has cells for: they are dropped. A single value
+            // becomes that of the last row.
+            if (position >= end) continue;
+            rows_.StoreValue(column.Decoder, position, column.Value.Data, column.Value.Indicator);
+            position += !single;
         }
     }
     rows_.NextPosition();

@@ -69,10 +69,13 @@ int32_t TNetStmt::RunCombined(TNetErrorHandle* error, uint32_t options) {
     bool bringsRows = type_ == StmtSelect && CanPrefetch() && !NeedsRedefine();
     if (bringsRows) options |= OptFetch;
 
-    // A block runs once for each array position.
+    // A block runs once for each array position, and the last run commits.
     uint32_t runs = IsPlSql() ? ExecuteRows() : 1;
+    const uint32_t commit = options & OptCommit;
+    options -= commit;
     int32_t status = Success;
     for (; runs > 0 && (status == Success || status == SuccessWithInfo); --runs) {
+        if (runs == 1) options |= commit;
         bindDirections_.clear();
         if (!result_.Cursor.Parsed) {
             if (result_.Cursor.Id && result_.Cursor.SvcCtx()) result_.Cursor.Logon->CloseCursor(result_.Cursor.Id);

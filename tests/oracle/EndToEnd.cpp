@@ -517,6 +517,67 @@ TEST_P(EveryWay, OutputsAreWhatTheStatementSets) {
     }
 }
 
+TEST_P(EveryWay, EachRunOfAnArrayHasItsOutputs) {
+    constexpr int32_t first = 1, runs = 3;
+    const std::pair<uint16_t, const char*> types[] = {
+        {fdtInt32, "number(9)"},  {fdtString, "varchar2(9)"},      {fdtWideString, "nvarchar2(9)"},
+        {fdtMemo, "varchar2(9)"}, {fdtWideMemo, "nvarchar2(9)"}, {fdtOraClob, "clob"},
+    };
+    for (auto& [type, column] : types) {
+        Run(std::string("create table runs (v ") + column + ")");
+        for (const char* sql : {"begin :a := :b; end;", "insert into runs values (:b) returning v into :a"}) {
+            SCOPED_TRACE(std::string(column) + " " + sql);
+            TOCICommand command;
+            command.SetConnection(&Connection);
+            command.TemporaryLobs = true;
+            command.SetSQL(sql);
+            auto& a = static_cast<TOraParamDesc&>(*command.Params().FindParam("a"));
+            auto& b = static_cast<TOraParamDesc&>(*command.Params().FindParam("b"));
+            for (TOraParamDesc* param : {&a, &b}) {
+                param->SetDataType(type);
+                param->SetParamType(param == &a ? pdOutput : pdInput);
+                param->SetSize(9);
+                param->SetArraySize(first + runs);
+            }
+            command.Prepare();
+            for (int round : {10, 20}) {
+                for (int32_t i = 0; i < first + runs; ++i) b.SetItemValue(i, std::to_string(round + i));
+                b.SetItemNull(2, true);
+                command.BatchIters = runs;
+                command.BatchOffset = first;
+                command.Execute();
+                for (int32_t i = first; i < first + runs; ++i) {
+                    EXPECT_EQ(a.GetItemNull(i), i == 2);
+                    if (i != 2) { EXPECT_EQ(a.GetItemValue(i).AsText(), std::to_string(round + i)); }
+                }
+            }
+        }
+        Run("drop table runs");
+    }
+}
+
+// A single value is that of the last row; of an array the rows that have no item are dropped.
+TEST_P(EveryWay, MoreRowsMayReturnThanThereIsRoomFor) {
+    Run("create table many (n number(9))");
+    Run("insert into many select level from dual connect by level <= 50");
+    for (uint16_t type : {fdtInt32, fdtString, fdtMemo, fdtWideMemo}) {
+        for (int32_t size : {1, 2}) {
+            SCOPED_TRACE(Format("%d %d", type, size));
+            TOCICommand command;
+            command.SetConnection(&Connection);
+            command.SetSQL("update many set n = n returning to_char(n) into :n");
+            auto& param = static_cast<TOraParamDesc&>(command.Params()[0]);
+            param.SetDataType(type);
+            param.SetParamType(pdOutput);
+            param.SetArraySize(size);
+            command.Execute();
+            EXPECT_EQ(command.GetRowsProcessed(), 50);
+            if (size == 1) { EXPECT_EQ(param.GetValue().AsText(), "50"); }
+        }
+    }
+    Run("drop table many");
+}
+
 TEST_P(EveryWay, ReturnedValuesComeWhole) {
     Run("create table r (t varchar2(100), n number(38), b raw(100))");
     const std::string text = "Grüße, gut fünfzig Zeichen lang, an alle Bewohner!", number(38, '7');

@@ -63,10 +63,15 @@ class TransactionsTest(DatabaseTest):
         self.assertEqual(self.committed(), [5])
 
     def test_runs_before_a_failed_one_are_not_committed_later(self):
-        with self.assertRaises(oracle.OperationalError):
-            self.cursor.executemany("insert into t values (:a)", [(1,), (2,), (None,)])
-        self.insert(5)
-        self.assertEqual(self.committed(), [5])
+        for text in "insert into t values (:a)", "begin insert into t values (:a); end;":
+            with self.subTest(text=text):
+                with self.assertRaises(oracle.OperationalError):
+                    self.cursor.executemany(text, [(1,), (2,), (None,)])
+                self.insert(5)
+                self.assertEqual(self.committed(), [5])
+                self.cursor.executemany(text, [(6,), (7,)])
+                self.assertEqual(self.committed(), [5, 6, 7])
+                self.cursor.execute("delete from t")
 
     def test_a_failed_call_is_undone_and_nothing_else(self):
         self.table("a number(9) not null, c clob", "l")
