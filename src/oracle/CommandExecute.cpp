@@ -56,6 +56,7 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     }
     param.ClearOutputs(BatchOffset, BatchIters);
     param.PrepareObjects(svcCtx_);
+    if (count > 1) param.CheckArray();
     const auto& form = param.form_;
     if (!param.bindHandle_) {
         param.client_ = TClientValues::Create(svcCtx_, form.ExternalType, form.ItemSize, param.indicators_.size(),

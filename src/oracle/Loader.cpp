@@ -166,6 +166,7 @@ void TOCILoader::PrepareInsert() {
         param.SetSize(IsLargeColumn(Columns()[i]->DataType) ? 0 : Columns()[i]->Size);
         param.SetNational(Column(i).National);
         param.SetArraySize(InsertRowCount);
+        if (IsStructuredType(param.GetDataType())) batchRows_ = 1;  // of which a statement takes one
     }
     insert_.Prepare();
 }

@@ -229,6 +229,13 @@ TClientValues::TArray TOraParamDesc::Array() {
             indicators_.size()};
 }
 
+// Of objects and cursors only the first is bound: each run would work with that one.
+void TOraParamDesc::CheckArray() const {
+    if (dataType_ != fdtCursor && !IsStructuredType(dataType_)) return;
+    if (IsOutput() || std::ranges::count(indicators_, -1) < std::ssize(indicators_))
+        throw EError(Format("Parameter '%s': unsupported value type of an array", GetName()));
+}
+
 void TOraParamDesc::FreeLobs() {
     for (auto& lob : objects_)
         if (lob) static_cast<TOraLob&>(*lob).FreeLob();

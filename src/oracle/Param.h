@@ -102,6 +102,7 @@ private:
     void FreeLobs();               // on the server; the values stay
     // Brings what the objects say into slots and indicators, before a bind.
     void PrepareObjects(const TSvcCtxRef& svcCtx);
+    void CheckArray() const;  // REQUIRES: the objects are prepared
     // Around a run. What an output had before doesn't go to the server, nor stay when the
     // server sets nothing. Afterwards what the server has set is read; a value that was cut raises.
     void ClearOutputs(int32_t first, int32_t count);

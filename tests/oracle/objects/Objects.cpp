@@ -2,6 +2,8 @@
 #include <sstream>
 
 #include "Session.h"
+#include "base/Text.h"
+#include "oracle/Loader.h"
 
 namespace lumaris {
 
@@ -347,6 +349,54 @@ TEST_P(OraObjects, ANewDocumentArrivesWhereverItsTypeComesFrom) {
         auto document = MakeRef<TOraXML>(svcCtx);
         document->SetAsString("<a>text</a>");
         insert([&](TOraParamDesc& param) { param.SetItemObject(0, TRef<TSharedObject>(document)); });
+    }
+}
+
+TEST_P(OraObjects, LoadedDocumentsAreThoseOfTheirRows) {
+    Run("create table documents (id number(9), doc xmltype)");
+    TOCIRecordSet fields;
+    fields.SetConnection(&Connection);
+    fields.SetSQL("select * from documents");
+    fields.Open();
+    TOCILoader loader;
+    loader.SetConnection(&Connection);
+    loader.TableName = "documents";
+    loader.DirectPath = false;
+    loader.AddColumns(fields.FieldDescs());
+    fields.Close();
+    loader.Prepare();
+    for (int32_t row : {1, 2, 3}) {
+        loader.PutColumnData(0, row, row);
+        if (row != 2) loader.PutColumnData(1, row, Format("<row>%d</row>", row));
+    }
+    loader.FlushPending();
+    loader.Finish();
+    for (int32_t row : {1, 3})
+        EXPECT_EQ(Ask(Format("select doc from documents where id = %d", row)), Format("<row>%d</row>", row));
+    EXPECT_EQ(Ask("select to_char(count(*)) from documents where doc is null"), "1");
+    Run("drop table documents");
+}
+
+// Each run would be given the first one.
+TEST_P(OraObjects, ArraysOfObjectsAreRefused) {
+    TOCICommand command;
+    command.SetConnection(&Connection);
+    command.SetSQL("insert into t values (1, :v)");
+    auto& param = static_cast<TOraParamDesc&>(command.Params()[0]);
+    param.SetDataType(fdtObject);
+    param.ObjectType = TOraType::Get(Connection.SvcCtx(), "person");
+    param.SetParamType(pdInput);
+    param.SetArraySize(2);
+    for (bool filled : {false, true}) {
+        if (filled) {
+            auto person = MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "person"));
+            person->SetAttrAsString("name", "Ann");
+            param.SetItemObject(1, person);
+        }
+        command.BatchIters = 2;
+        if (filled) EXPECT_THROW(command.Execute(), EError);
+        else command.Execute();
+        EXPECT_EQ(Ask("select to_char(count(*)) from t"), "2");
     }
 }
 
