@@ -60,12 +60,14 @@ uint16_t ReadKeyUsage(TDerReader reader) {
     return result;
 }
 
-constexpr uint8_t DnsNameTag = DerContext(2, false), SubjectTag = DerContext(4), UriTag = DerContext(6, false),
-                  AddressTag = DerContext(7, false);
+constexpr uint8_t EmailTag = DerContext(1, false), DnsNameTag = DerContext(2, false), SubjectTag = DerContext(4),
+                  UriTag = DerContext(6, false), AddressTag = DerContext(7, false);
 
-// Tells whether every name is of a kind that is understood here.
-bool ReadSubtrees(TDerReader reader, TNameConstraints::TNames& names) {
-    bool known = true;
+uint32_t KindBit(uint8_t tag) { return 1u << (tag & 31); }
+
+// Returns the kinds that aren't understood here.
+uint32_t ReadSubtrees(TDerReader reader, TNameConstraints::TNames& names) {
+    uint32_t unknown = 0;
     while (!reader.AtEnd()) {
         TDerElement name = reader.Enter(derSequence).Take();
         if (name.Tag == DnsNameTag) {
@@ -76,10 +78,10 @@ bool ReadSubtrees(TDerReader reader, TNameConstraints::TNames& names) {
         } else if (name.Tag == SubjectTag) {
             names.Subjects.push_back(THxDistinguishedName::Decode(name.Content));
         } else {
-            known = false;
+            unknown |= KindBit(name.Tag);
         }
     }
-    return known;
+    return unknown;
 }
 
 // Lists for some reasons only, or by another issuer, are left out.
@@ -144,6 +146,7 @@ TCertificateRef THxCertificate::Decode(TByteView der) {
     result->notBefore_ = dates.Time();
     result->notAfter_ = dates.Time();
     result->subject_ = THxDistinguishedName::Decode(reader.Take(derSequence).Whole);
+    if (result->subject_.FindValue("1.2.840.113549.1.9.1")) result->OtherNameKinds |= KindBit(EmailTag);
     result->key_ = DecodePublicKeyInfo(reader.Take(derSequence).Whole);
     reader.TakeIf(DerContext(1, false));
     reader.TakeIf(DerContext(2, false));
@@ -172,7 +175,8 @@ void THxCertificate::ReadExtensions(TByteView der) {
             for (TDerReader names = value.Enter(derSequence); !names.AtEnd();) {
                 TDerElement name = names.Take();
                 if (name.Tag == DnsNameTag) DnsNames.emplace_back(AsText(name.Content));
-                if (name.Tag == AddressTag) IPAddresses.emplace_back(name.Content.begin(), name.Content.end());
+                else if (name.Tag == AddressTag) IPAddresses.emplace_back(name.Content.begin(), name.Content.end());
+                else OtherNameKinds |= KindBit(name.Tag);
             }
         } else if (oid == "2.5.29.19") {
             TDerReader constraints = value.Enter(derSequence);
@@ -181,10 +185,11 @@ void THxCertificate::ReadExtensions(TByteView der) {
         } else if (oid == "2.5.29.30") {
             TDerReader constraints = value.Enter(derSequence);
             TNameConstraints& names = NameConstraints.emplace();
-            bool known = true;
-            if (auto permitted = constraints.EnterIf(DerContext(0))) known &= ReadSubtrees(*permitted, names.Permitted);
-            if (auto excluded = constraints.EnterIf(DerContext(1))) known &= ReadSubtrees(*excluded, names.Excluded);
-            if (!known && critical) Faults.Add(csUnknownCriticalExtension);
+            uint32_t unknown = 0;
+            if (auto permitted = constraints.EnterIf(DerContext(0)))
+                unknown |= ReadSubtrees(*permitted, names.Permitted);
+            if (auto excluded = constraints.EnterIf(DerContext(1))) unknown |= ReadSubtrees(*excluded, names.Excluded);
+            if (critical) names.UnknownKinds = unknown;
         } else if (oid == "2.5.29.31") {
             ReadRevocationLists(value.Enter(derSequence), RevocationLists);
         } else if (oid == "2.5.29.32") {

@@ -84,6 +84,7 @@ struct TNameConstraints {
         std::vector<THxDistinguishedName> Subjects;
     };
     TNames Permitted, Excluded;
+    uint32_t UnknownKinds = 0;  // other kinds that are limited, when the extension is critical
 };
 
 class THxCertificate {
@@ -112,6 +113,7 @@ public:
     std::vector<std::string> ExtendedKeyUsage;  // object identifiers; empty: any
     std::vector<std::string> DnsNames;          // alternative names
     std::vector<TBytes> IPAddresses;            // 4 or 16 bytes each
+    uint32_t OtherNameKinds = 0;                // alternative names of other kinds: a bit for each
     bool IsCA = false;
     std::optional<int64_t> PathLength;  // how many CAs may stand between this one and a server
     std::optional<TNameConstraints> NameConstraints;

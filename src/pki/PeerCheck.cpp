@@ -59,18 +59,26 @@ bool Allows(const std::vector<T>& permitted, const std::vector<T>& excluded, con
            (permitted.empty() || std::any_of(permitted.begin(), permitted.end(), isAbove));
 }
 
-bool Allows(const TNameConstraints& constraints, const THxCertificate& certificate) {
-    const auto& [permitted, excluded] = constraints;
+// `host`: whom the server poses as; null for the authorities above it, whose common names are no host's.
+bool Allows(const TNameConstraints& constraints, const THxCertificate& certificate, const std::string* host) {
+    const TNameConstraints::TNames &permitted = constraints.Permitted, &excluded = constraints.Excluded;
     const THxDistinguishedName& subject = certificate.GetSubjectName();
     if (!subject.RelativeNames().empty() && !Allows(permitted.Subjects, excluded.Subjects, subject)) return false;
-    for (const TBytes& address : certificate.IPAddresses)
+    std::vector<std::string> names = certificate.DnsNames;
+    std::vector<TBytes> addresses = certificate.IPAddresses;
+    if (const std::string* name = subject.FindValue(CommonNameOid);
+        host && name && names.empty() && addresses.empty()) {
+        names.push_back(*name);
+        if (TBytes address = AddressBytes(*name); !address.empty()) addresses.push_back(std::move(address));
+    }
+    for (const TBytes& address : addresses)
         if (!Allows(permitted.Addresses, excluded.Addresses, address)) return false;
-    for (const std::string& name : certificate.DnsNames)
-        if (!Allows(permitted.Dns, excluded.Dns, name)) return false;
-    // A common name that serves as the host's.
-    const std::string* name = subject.FindValue(CommonNameOid);
-    bool serves = name && !certificate.IsCA && certificate.DnsNames.empty() && certificate.IPAddresses.empty();
-    return !serves || Allows(permitted.Dns, excluded.Dns, *name);
+    // A "*" can stand for a host that is excluded.
+    auto isHost = [&](const std::string& name) { return host && MatchHostName(*host, name); };
+    return std::ranges::all_of(names, [&](const std::string& name) {
+        return Allows(permitted.Dns, excluded.Dns, name) &&
+               !(isHost(name) && std::ranges::any_of(excluded.Dns, isHost));
+    });
 }
 
 // ---------------------------------------------------------------- chains
@@ -88,8 +96,13 @@ bool IsValidAt(const THxCertificate& certificate, int64_t time) {
     return certificate.NotBefore() <= time && time <= certificate.NotAfter();
 }
 
+// A CA's new key under its old name: it stands for no further CA.
+bool RenewsItself(const THxCertificate& certificate) {
+    return certificate.GetIssuerName().Equals(certificate.GetSubjectName());
+}
+
 // What can be said against a chain whose signatures are good. The last one is the anchor.
-THxCertificateStatusSet JudgeChain(const TCertificateList& chain, bool isClient, int64_t now) {
+THxCertificateStatusSet JudgeChain(const TCertificateList& chain, const TPeerDemands& demands, int64_t now) {
     THxCertificateStatusSet found;
     int64_t between = 0;  // CAs below the present one, without those that only renew themselves
     for (size_t i = 0; i < chain.size(); ++i) {
@@ -101,17 +114,21 @@ THxCertificateStatusSet JudgeChain(const TCertificateList& chain, bool isClient,
             THxHashAlgorithm hash = certificate.GetSignatureAlgorithm().Kind->Hash;
             if (hash == haMD5 || hash == haMD4 || hash == haMD2) found.Add(csForbiddenSignature);
             if (hash == haSHA1) found.Add(csInsecureSignature);
-            if (!Serves(certificate, isClient)) found.Add(csInvalidKeyUsage);
+            if (!Serves(certificate, demands.IsClient)) found.Add(csInvalidKeyUsage);
         }
         if (i == 0) continue;
         if (certificate.GetKey()->Rsa() && certificate.GetKey()->GetBitCount() < 1024) found.Add(csInsecureSignature);
         bool mayCertify = certificate.IsCA || (anchor && certificate.Version() == 1);
         if (!mayCertify || certificate.PathLength.value_or(between) < between) found.Add(csInvalidBasicConstraints);
         if (certificate.KeyUsage && !(*certificate.KeyUsage & kfKeyCertSign)) found.Add(csInvalidKeyUsage);
-        if (certificate.NameConstraints)
-            for (size_t below = 0; below < i; ++below)
-                if (!Allows(*certificate.NameConstraints, *chain[below])) found.Add(csInvalidBasicConstraints);
-        if (!certificate.GetIssuerName().Equals(certificate.GetSubjectName())) ++between;
+        for (size_t below = 0; certificate.NameConstraints && below < i; ++below) {
+            if (below > 0 && RenewsItself(*chain[below])) continue;
+            if (!Allows(*certificate.NameConstraints, *chain[below], below == 0 ? &demands.HostName : nullptr))
+                found.Add(csInvalidBasicConstraints);
+            if (certificate.NameConstraints->UnknownKinds & chain[below]->OtherNameKinds)
+                found.Add(csUnknownCriticalExtension);
+        }
+        if (!RenewsItself(certificate)) ++between;
     }
     return found;
 }
@@ -172,9 +189,7 @@ private:
         return result;
     }
 
-    THxCertificateStatusSet Judge(const TCertificateList& chain) const {
-        return JudgeChain(chain, demands_.IsClient, now_);
-    }
+    THxCertificateStatusSet Judge(const TCertificateList& chain) const { return JudgeChain(chain, demands_, now_); }
 
     bool IsSignedBy(const THxCertificate& issuer) {
         // Made-up certificates of one name and key could lead through every order of them.

@@ -136,6 +136,41 @@ TEST_F(Peers, AreRefusedForEachFault) {
     EXPECT_TRUE(found.Has(csInvalidSignature) && found.Has(csUntrustedRoot)) << Describe(found);
 }
 
+TEST_F(Peers, MayOnlyHaveNamesThatTheirAuthorityMayGive) {
+    struct {
+        std::string Leaf, Limits, Host;
+        THxCertificateStatusSet Expected;
+    } const cases[] = {
+        {"cn=db.example", "permit=example", "db.example", {}},
+        {"cn=db.other", "permit=example", "db.other", Set({csInvalidBasicConstraints})},
+        {"cn=db.other ca", "permit=example", "db.other", Set({csInvalidBasicConstraints})},
+        {"cn=10.1.2.3", "permit=10.2.0.0/16", "10.1.2.3", Set({csInvalidBasicConstraints})},
+        {"dns=*.in.example", "permit=example exclude=pay.in.example", "db.in.example", {}},
+        {"dns=*.in.example", "permit=example exclude=pay.in.example", "pay.in.example",
+         Set({csInvalidBasicConstraints})},
+        // Limits of kinds that aren't understood count for those who have such names.
+        {"dns=db.example", "permit=@example", "db.example", {}},
+        {"dns=db.example ip=@example", "permit=@example", "db.example", Set({csUnknownCriticalExtension})},
+    };
+    std::string lines = "root - ca\n";
+    int number = 0;
+    for (auto& row : cases) {
+        std::string i = std::to_string(number++);
+        lines += "inter" + i + " root ca " + row.Limits + "\nrenewed" + i + " inter" + i + " ca dns=ca.other cn=inter" +
+                 i + "\nleaf" + i + " inter" + i + " " + row.Leaf + "\nlate" + i + " renewed" + i + " " + row.Leaf +
+                 "\n";
+    }
+    Make(lines);
+    for (int i = 0; i < number; ++i) {
+        SCOPED_TRACE(cases[i].Leaf + " | " + cases[i].Limits);
+        std::string text = std::to_string(i);
+        Expect("leaf" + text + " inter" + text, "root", cases[i].Expected, {.HostName = cases[i].Host});
+        // An authority's new key under its old name, which it need not be allowed to give.
+        Expect("late" + text + " renewed" + text + " inter" + text, "root", cases[i].Expected,
+               {.HostName = cases[i].Host});
+    }
+}
+
 TEST_F(Peers, AreWhoTheyHaveToBe) {
     Make(
         "root - ca\n"

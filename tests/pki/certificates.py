@@ -3,7 +3,7 @@
 The issuer "-" is the certificate itself. Options:
   cn=TEXT  dns=NAME  ip=ADDRESS  ca[=PATH LENGTH]  usage=BIT,...  purpose=OID  days=FROM..TO (from today)
   hash=md5|sha1 (of an issuer with an RSA key)  pss  key=rsa|ec|ed|ed25519|NAME (that certificate's key)  bits=NUMBER
-  permit=NAME  exclude=NAME  unknown (a critical extension that nobody knows)  crl=URL  serial=NUMBER
+  permit=NAME  exclude=NAME (a host, a network, @ and the end of mail addresses)  unknown (a critical extension that nobody knows)  crl=URL  serial=NUMBER
 
 A line `list NAME issuer option...` makes a revocation list as NAME.crl:
   revoked=CERTIFICATE  good=CERTIFICATE (revoked, then taken off the list)  days=FROM..TO  key=CERTIFICATE
@@ -32,6 +32,8 @@ def new_key(kind, bits):
 
 
 def general_name(text):
+    if text.startswith("@"):
+        return x509.RFC822Name(text[1:])
     try:
         return x509.IPAddress(ipaddress.ip_network(text) if "/" in text else ipaddress.ip_address(text))
     except ValueError:
