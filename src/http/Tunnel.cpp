@@ -10,11 +10,11 @@ namespace lumaris {
 
 namespace {
 
-constexpr size_t MaxPiece = 0x200000;  // of a write
-constexpr int MaxWait = 15;            // seconds for one "s"
-constexpr int RequestTimeout = 30;     // seconds, for a request of a connect without a limit
-constexpr int PollPause = 50;          // milliseconds
-constexpr uint64_t MinWait = 100;      // milliseconds between two "s"
+constexpr size_t MaxPiece = 1000000;  // of a write: web servers commonly take 1 MB
+constexpr int MaxWait = 15;           // seconds for one "s"
+constexpr int RequestTimeout = 30;    // seconds, for a request of a connect without a limit
+constexpr int PollPause = 50;         // milliseconds
+constexpr uint64_t MinWait = 100;     // milliseconds between two "s"
 constexpr int MaxFailures = 3;
 // Web servers close an idle connection after some seconds, and a request that crosses with
 // that is lost. This stays well below.
@@ -179,13 +179,14 @@ public:
 
     void WaitUntilSent(const TDeadline& deadline) { sent_.WaitFor(deadline.Left()); }
     bool HasFinished(int milliseconds) { return finished_.WaitFor(milliseconds); }
-    // Why it ended by itself; empty when it was well, or still at work.
+    // Why it ended by itself, or was about to try again; empty when it was well, or still at work.
     std::string Stop() {
         if (!thread_.joinable()) return {};
         const bool hadFinished = HasFinished(0);
         exchange_->Request.Abort();
         thread_.join();
-        return hadFinished ? reason_ : "";
+        const TQVHttpWebRequest& request = exchange_->Request;
+        return hadFinished ? reason_ : request.StatusCode() >= 400 ? request.StatusDescription() : "";
     }
 
 private:

@@ -48,9 +48,20 @@ size_t TNetVioTransport::Read(std::span<uint8_t> buffer) {
     if (count > 0) return count;
     int code = vio_->GetLastError();
     if (code == EAGAIN) throw SocketException("Connection timed out", ETIMEDOUT);
-    // What the system reports means no more than that the stream has ended.
-    if (code == 0 && !vio_->GetLastErrorMessage().empty()) vio_->RaiseLastError();
+    RaiseReason();
     return 0;
+}
+
+size_t TNetVioTransport::Write(TByteView bytes) {
+    if (!IsOpen()) return 0;
+    size_t count = vio_->Write(bytes);
+    if (count < bytes.size()) RaiseReason();
+    return count;
+}
+
+// What the system reports means no more than that the stream has ended.
+void TNetVioTransport::RaiseReason() const {
+    if (vio_->GetLastError() == 0 && !vio_->GetLastErrorMessage().empty()) vio_->RaiseLastError();
 }
 
 TNetTransportMakers& NetTransportMakers() {

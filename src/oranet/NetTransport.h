@@ -57,9 +57,9 @@ public:
     void SetReceiveTimeout(int seconds) override {
         if (IsOpen()) vio_->SetReceiveTimeout(seconds);
     }
-    // Also raises the reason that a tunnel gives for its end.
+    // Both also raise the reason that a tunnel gives for its end.
     size_t Read(std::span<uint8_t> buffer) override;
-    size_t Write(TByteView bytes) override { return IsOpen() ? vio_->Write(bytes) : 0; }
+    size_t Write(TByteView bytes) override;
 
 protected:
     // Whether there is a stream to work with. Gives up one that isn't this process's.
@@ -72,6 +72,7 @@ protected:
 
 private:
     void LeaveToParent() noexcept;
+    void RaiseReason() const;
 
     TMaker makeVio_;
     bool detour_;

@@ -76,18 +76,19 @@ public:
             std::atomic<bool>& Reading;
             ~TEnd() { Reading = false; }
         } end{reading_};
-        return TNetVioTransport::Read(buffer);  // also tells why the write failed
+        return TNetVioTransport::Read(buffer);
     }
 
     size_t Write(TByteView bytes) override {
         std::lock_guard guard(lock_);
         if (reading_) return TNetVioTransport::Write(bytes);  // a break
+        if (unsent_.size() + bytes.size() > MaxUnsent && !Flush()) return 0;
         unsent_.insert(unsent_.end(), bytes.begin(), bytes.end());
-        return unsent_.size() < MaxUnsent || Flush() ? bytes.size() : 0;
+        return bytes.size();
     }
 
 private:
-    static constexpr size_t MaxUnsent = 1 << 21;
+    static constexpr size_t MaxUnsent = 1000000;  // what the tunnel sends as one request
 
     bool Flush() {
         TBytes bytes;

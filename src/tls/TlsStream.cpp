@@ -341,6 +341,8 @@ size_t TTlsStream::WriteNoWait(TByteView bytes) {
         return bytes.size();
     } catch (const SocketException& error) {
         SetError(Sending, error.ErrorCode(), error.what());
+    } catch (const EHxError& error) {  // the stream has ended, and nobody said why
+        SetError(Sending, EPIPE, error.what());
     } catch (const std::exception& error) { SetError(Sending, 0, error.what()); }
     return 0;
 }

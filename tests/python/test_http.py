@@ -31,6 +31,7 @@ class HttpTunnelTest(unittest.TestCase):
                 self.assertEqual(len(cursor.execute("select * from bench_rows(5000)").fetchall()), 5000)
                 with self.assertRaisesRegex(oracle.OperationalError, "ORA-00942"):
                     cursor.execute("select * from nowhere")
+                cursor.executemany("insert into t (c) values (:c)", [("x" * 4000,)] * 600)
                 cursor.execute("drop table t")
                 connection.close()
                 text, image = text[:5000], image[:70000]
@@ -61,6 +62,11 @@ class HttpTunnelTest(unittest.TestCase):
                     cursor.execute("select 1 from dual")
             with self.assertRaisesRegex(oracle.OperationalError, "Cannot establish HTTP connection: .*refused"):
                 self.connect(script, Port=1)
+        with launch.Tunnel("--largest", 50000) as script:
+            cursor = self.connect(script).cursor()
+            cursor.execute("create table large (c varchar2(4000))")
+            with self.assertRaisesRegex(oracle.OperationalError, "Too Large"):
+                cursor.executemany("insert into large values (:c)", [("x" * 4000,)] * 600)
         with self.assertRaisesRegex(oracle.OperationalError, "Cannot establish HTTP connection"):
             self.connect(script)
 

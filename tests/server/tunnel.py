@@ -41,6 +41,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
         self.counts["requests"] += 1
         if options.user and self.headers.get("Authorization") != options.user:
             return self.send_error(401)
+        if len(body) > options.largest:
+            return self.send_error(413)
         if action not in "ct":
             if port not in self.relays or time.monotonic() - self.seen[port] > options.lifetime:
                 return self.reply(b"ER:No such connection")
@@ -139,6 +141,7 @@ parser.add_argument("--lose", nargs=2, metavar=("ACTION", "N"), help="answer 504
 parser.add_argument("--hold", action="store_true", help="let the request that connects last as long as the connection")
 parser.add_argument("--delay", type=float, default=0, help="milliseconds for a way there and back")
 parser.add_argument("--size", type=int, default=1 << 20, help="most bytes of one read")
+parser.add_argument("--largest", type=int, default=1 << 20, help="most bytes of one request, as web servers are installed")
 parser.add_argument("--lifetime", type=int, default=60, help="seconds without a sign of life")
 parser.add_argument("--tls", help="speak TLS, with the certificate and the key of this PEM file")
 parser.add_argument("--user", help="the only value of Authorization that is let in")
