@@ -103,7 +103,13 @@ void TTNSConnection::Connect(TNetServerAddress address, int port) {
     ResetForms();
     StartTransport(CreateNetTransport(address.Protocol, address.SSLServerCertDN, Options));
     auto open = [&] { transport_->Connect(IPVersion, address.Host, port, TimeLeft()); };
+    auto openAnew = [&] {
+        transport_->Close();
+        DropInput();
+        open();
+    };
     open();
+    bool keepsHandshake = false;
 
     std::string connectData = BuildConnectDescriptor(address, port);
     for (int detours = 0;; detours++) {
@@ -129,11 +135,13 @@ void TTNSConnection::Connect(TNetServerAddress address, int port) {
                 address.ServiceName = service;
             }
             connectData = zero == std::string::npos ? BuildConnectDescriptor(address, port) : redirect.substr(zero + 1);
-            transport_->Close();
-            DropInput();
-            open();
+            openAnew();
+            keepsHandshake = false;
         } else if (packet.Type == PacketResend) {
-            transport_->Renegotiate();
+            // Where TLS ends before the listener, a second handshake breaks the stream.
+            if (keepsHandshake || transport_->Renegotiate()) continue;
+            openAnew();
+            keepsHandshake = true;
         } else {
             RaiseUnknownAnswer();
         }

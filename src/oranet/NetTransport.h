@@ -18,8 +18,9 @@ public:
     // Opens the stream; `timeout` is in seconds. Raises the transport's exceptions and
     // then holds no stream.
     virtual void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) = 0;
-    // A fresh handshake on the same stream, where there is one: the listener said RESEND.
-    virtual void Renegotiate() {}
+    // A fresh handshake on the same stream, where there is one: the listener said RESEND. False
+    // when nobody answers it, which ends the stream; raises what is wrong with who does.
+    virtual bool Renegotiate() { return true; }
     virtual void Close() = 0;  // safe to call twice
     virtual bool GetConnected() const = 0;
     // Ends the stream for the threads that read or write; Close still follows. Any thread may do so.

@@ -44,11 +44,18 @@ public:
     }
 
     // The listener has handed the connection to somebody who knows nothing of the first handshake.
-    void Renegotiate() override {
+    bool Renegotiate() override {
         auto* stream = IsOpen() ? dynamic_cast<TTlsStream*>(vio_.get()) : nullptr;
-        if (!stream) return;
+        if (!stream) return true;
         stream->SetIsSecure(false);
-        stream->SetIsSecure(true);
+        try {
+            stream->SetIsSecure(true);
+        } catch (const EError&) {
+            const bool isAnswered = stream->State().Suite != nullptr;
+            if (isAnswered || stream->IsClosed()) throw;
+            return false;
+        }
+        return true;
     }
 
 private:

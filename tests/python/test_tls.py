@@ -48,6 +48,18 @@ class TlsTest(DatabaseTest):
             with self.subTest(message), self.assertRaisesRegex(oracle.OperationalError, message):
                 oracle.connect(Server=address, **settings, **user)
 
+    def test_handshake_after_resend(self):
+        """Listeners hand a connection on; relays that end TLS in front of them don't."""
+        user = {"Direct": True, "UserName": "scott", "Password": "tiger", "SSLCACert": self.certificate}
+        with launch.StandIn(*self.options, "--tls-behind", "none", "--resends", "2") as server:
+            connection = oracle.connect(Server=f"tcps://{server.address}", **user)
+            self.assertEqual(connection.cursor().execute("select 'x' from dual").fetchone(), ("x",))
+            connection.close()
+        with tempfile.TemporaryDirectory() as folder:
+            with launch.StandIn(*self.options, "--tls-behind", launch.make_certificate(folder)) as server:
+                with self.assertRaisesRegex(oracle.OperationalError, "not trusted"):
+                    oracle.connect(Server=f"tcps://{server.address}", **user)
+
     @has_sshd
     def test_inside_every_tunnel(self):
         port = self.server.port

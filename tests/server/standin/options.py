@@ -28,6 +28,7 @@ class Options:
     resends: int = 1
     tls: str = ""
     tls_version: str = ""
+    tls_behind: str = ""
     plain_errors: bool = False
     counted_texts: bool = False
     long_breaks: bool = False
@@ -60,6 +61,7 @@ HELP = {
     "resends": "ask this many times for the CONNECT packet again",
     "tls": "speak TLS, with the certificate and the key of this PEM file",
     "tls_version": "TLSv1_2 or TLSv1_3 alone",
+    "tls_behind": "the PEM file of who takes over after RESEND; none: TLS ends at a relay in front, which goes on",
     "plain_errors": "errors without the markers that real servers send before them",
     "counted_texts": "the text of an error behind a length field; recorded servers send a plain byte string",
     "long_breaks": "answer a break with two markers instead of one",

@@ -38,12 +38,12 @@ class Packets:
         self.round_trips = 0    # replies sent
         self.received = b""
 
-    def start_tls(self, options):
+    def start_tls(self, options, certificate):
         """A handshake; a second one knows nothing of the first."""
-        if not options.tls:
+        if not certificate:
             return
         context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-        context.load_cert_chain(options.tls)
+        context.load_cert_chain(certificate)
         if options.tls_version:
             context.minimum_version = context.maximum_version = ssl.TLSVersion[options.tls_version]
         self.sock = context.wrap_socket(socket.socket(fileno=self.sock.detach()), server_side=True)

@@ -54,7 +54,7 @@ class Session:
     def run(self):
         """Serves the connection to its end."""
         try:
-            self.net.start_tls(self.options)
+            self.net.start_tls(self.options, self.options.tls)
             if self.accept():
                 self.negotiate()
                 while True:
@@ -75,7 +75,8 @@ class Session:
         body, descriptor = self.read_connect()
         for _ in range(options.resends):
             self.net.send(packets.RESEND, b"")
-            self.net.start_tls(options)
+            if options.tls_behind != "none":
+                self.net.start_tls(options, options.tls_behind or options.tls)
             body, descriptor = self.read_connect()
         match = re.search(rb"\((SID|SERVICE_NAME)=([^)]*)\)", descriptor, re.IGNORECASE)
         known = match and match[2].decode().strip().lower() == options.service.lower()
