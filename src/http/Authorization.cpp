@@ -57,9 +57,10 @@ std::optional<std::string> AnswerDigest(std::string_view challenge, const THxNet
 
     std::string answer = Format(
         "Digest username=\"%s\", realm=\"%s\", uri=\"%s\", nonce=\"%s\", qop=auth, nc=00000001, cnonce=\"%s\", "
-        "response=\"%s\", opaque=\"%s\"",
-        hashUser ? hash(user + ":" + realm) : Escaped(user), realm, target, nonce, cnonce, response,
-        values.Get("opaque"));
+        "response=\"%s\"",
+        hashUser ? hash(user + ":" + realm) : Escaped(user), realm, target, nonce, cnonce, response);
+    // Some servers refuse an empty one that they didn't send.
+    if (std::string opaque = values.Get("opaque"); !opaque.empty()) answer += ", opaque=\"" + opaque + "\"";
     if (!algorithm.empty()) answer += ", algorithm=" + algorithm;
     if (hashUser) answer += ", userhash=true";
     return answer;

@@ -37,7 +37,7 @@ class TQVHttpWebRequest {
         TSetting& operator=(T value) {
             if constexpr (std::is_arithmetic_v<T>)
                 if (value == value_) return *this;
-            request_.RefuseWhileExecuted();
+            if (this != request_.open_) request_.RefuseWhileExecuted();
             if (adjust_) (request_.*adjust_)(value);
             if constexpr (requires { value_.Assign(value); }) value_.Assign(value);
             else value_ = std::move(value);
@@ -145,11 +145,13 @@ public:
     std::shared_ptr<THxSecureConnection> CurrentConnection() const;
 
     // All on the thread of GetResponse.
-    TEvent BeforeSendRequest;       // each attempt begins
-    TEvent AfterSendRequest;        // head and body are sent
-    TEvent AfterRetrieveHeaders;    // the answer's head is read
-    TEvent OnConnected;             // the request is sent; once more at the end, also of a failure
-    TEvent OnAuthenticationNeeded;  // after each 401 of the request's own server: sets credentials, or raises
+    TEvent BeforeSendRequest;     // each attempt begins
+    TEvent AfterSendRequest;      // head and body are sent
+    TEvent AfterRetrieveHeaders;  // the answer's head is read
+    TEvent OnConnected;           // the request is sent; once more at the end, also of a failure
+    // After each 401 of the request's own server that Credentials can't answer: sets others, which
+    // may be assigned here, or raises.
+    TEvent OnAuthenticationNeeded;
     std::function<void(int64_t offset, int64_t count, bool& cancel)> BeforeSendData;
 
 private:
@@ -174,6 +176,7 @@ private:
     std::string HeaderLines(const TTarget& target, bool toProxy);
     std::string Head(const TTarget& target, THxRequestMethod method, bool toProxy);
 
+    const void* open_ = nullptr;               // the setting that the present event may assign
     std::string address_;                      // RequestUri, or where redirects led
     bool foreign_ = false;                     // that is another server, which gets no credentials
     std::vector<std::string> foreignCookies_;  // but its own cookies

@@ -271,18 +271,31 @@ void THttpEngine::HandleError() {
     if (!r.AllowedStatusCodes->test(ToHttpStatusCode(status))) errorText_ = ReadErrorText();
     exchange_->Token.ThrowIfCancellationRequested();
     if (status == 401 && !r.foreign_) {
-        auto answer = digestTried_ ? std::nullopt
-                                   : AnswerDigest(response_->Headers.Get("WWW-Authenticate"), *r.Credentials,
-                                                  MethodText(r.Method), TTarget(r.address_).Url.Target(), MakeCnonce());
+        std::optional<std::string> answer;
+        if (!digestTried_ && !r.Credentials->UserName.empty())
+            answer = AnswerDigest(response_->Headers.Get("WWW-Authenticate"), *r.Credentials, MethodText(r.Method),
+                                  TTarget(r.address_).Url.Target(), MakeCnonce());
         if (answer) {
             digestTried_ = true;
             r.Headers.Set("Authorization", *answer);
             r.Credentials->AuthenticationType = watDigest;
             return;
         }
-        if (r.OnAuthenticationNeeded) return r.OnAuthenticationNeeded(r);
+        if (r.OnAuthenticationNeeded) return AskForCredentials();
     }
     throw HttpException(status, response_->StatusDescription, errorText_);
+}
+
+void THttpEngine::AskForCredentials() {
+    TQVHttpWebRequest& r = request_;
+    // That answer was made of the credentials that are refused.
+    if (std::exchange(digestTried_, false)) r.Headers.Remove("Authorization");
+    struct TOpening {
+        const void*& Setting;
+        ~TOpening() { Setting = nullptr; }
+    } opening{r.open_};
+    r.open_ = &r.Credentials;
+    r.OnAuthenticationNeeded(r);
 }
 
 // As much of the body as says what is wrong.

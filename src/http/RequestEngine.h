@@ -34,6 +34,7 @@ private:
     void WaitForGateway();
     void FollowRedirect();
     void HandleError();
+    void AskForCredentials();
     std::string ReadErrorText();
 
     TQVHttpWebRequest& request_;

@@ -386,6 +386,19 @@ TEST(HttpRequest, AnswersChallenges) {
     TQVHttpWebRequest asking(server.Url("/basic"));
     asking.OnAuthenticationNeeded = [](auto& r) { r.Headers.Set("X", "yes"); };
     EXPECT_EQ(Fetch(asking), "ok");
+
+    // Asked for at the first challenge, or when those that it had are refused.
+    for (const char* user : {"", "anna"}) {
+        TQVHttpWebRequest late(server.Url("/digest"));
+        late.Credentials->UserName = user;
+        int questions = 0;
+        late.OnAuthenticationNeeded = [&](auto& r) {
+            if (++questions == 3) throw EError("asked without end");
+            r.Credentials = THxNetworkCredential{.Password = "tiger", .UserName = "scott"};
+        };
+        EXPECT_EQ(Fetch(late), "ok") << user;
+        EXPECT_EQ(questions, 1) << user;
+    }
 }
 
 // An HTTP proxy of the settings, scripted: it plays the server behind itself as well.

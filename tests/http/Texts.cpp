@@ -150,7 +150,7 @@ TEST(Digest, AnswersOnlyWhatItKnows) {
                                   "Digest qop=auth, algorithm=MD5-sess", ""})
         EXPECT_EQ(answer(challenge), "none") << challenge;
     EXPECT_TRUE(answer("Digest qop=auth").starts_with("Digest username=\"a\\\"b\", realm=\"\""));
-    EXPECT_TRUE(answer("Digest qop=auth").ends_with("opaque=\"\""));
+    EXPECT_EQ(answer("Digest qop=auth").find("opaque"), std::string::npos);  // Apache takes no empty one
     std::string hashed = answer("Digest qop=auth, algorithm=SHA-512-256, userhash=TRUE");
     EXPECT_TRUE(hashed.ends_with(", algorithm=SHA-512-256, userhash=true"));
     EXPECT_EQ(hashed.find("\", realm"), 17u + 64);
