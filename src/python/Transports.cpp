@@ -50,9 +50,10 @@ public:
         stream->SetIsSecure(false);
         try {
             stream->SetIsSecure(true);
-        } catch (const EError&) {
-            const bool isAnswered = stream->State().Suite != nullptr;
-            if (isAnswered || stream->IsClosed()) throw;
+        } catch (const EError& error) {
+            auto* failure = dynamic_cast<const EHxError*>(&error);
+            const bool isRefused = failure && failure->ErrorCode() == heFailureAlert;
+            if (stream->State().Suite || isRefused || stream->IsClosed()) throw;  // somebody has answered, or left
             return false;
         }
         return true;
