@@ -49,7 +49,8 @@ int GetOraError(const TErrorSource& source, int32_t status, std::string& text) {
         case oci::InvalidHandle: text = "OCI_INVALID_HANDLE"; break;
         default: text = Format("Unknown error: ORA-%d", status);
     }
-    return std::abs(code);
+    // -1 stands for a failure of the client itself: the server's error 1 is a duplicate key.
+    return status == oci::Error ? code : std::abs(code);
 }
 
 void CheckOraStatus(const TErrorSource& source, int32_t status) {

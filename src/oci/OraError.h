@@ -15,8 +15,8 @@ struct TErrorSource {
     bool Unicode = false;
 };
 
-// The code of `status` (never negative; 0 for Success) and its text as the server
-// wrote it, line break included.
+// The code of `status` (0 for Success, negative where no server has given the failure a number)
+// and its text as the server wrote it, line break included.
 int GetOraError(const TErrorSource& source, int32_t status, std::string& text);
 
 // Raises EOraError unless the status is Success or SuccessWithInfo.

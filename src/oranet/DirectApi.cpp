@@ -434,7 +434,7 @@ struct TGuarded<Entry, ErrorArgument, R (*)(Args...)> {
         try {
             return (ServerEntries().*Entry)(args...);
         } catch (const EDBError& e) {
-            code = e.Code();
+            code = e.CodeForCaller();
             text = e.what();
         } catch (const std::exception& e) { text = e.what(); }
         TNetErrorHandle* error = ErrorOf(ErrorArgument(args...));

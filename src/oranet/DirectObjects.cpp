@@ -34,7 +34,7 @@ int32_t Guard(void* err, F&& body) {
         } else {
             return body();
         }
-    } catch (const EDBError& e) { return store(e.Code(), e.what()); } catch (const std::exception& e) {
+    } catch (const EDBError& e) { return store(e.CodeForCaller(), e.what()); } catch (const std::exception& e) {
         return store(-1, e.what());
     }
 }

@@ -247,7 +247,7 @@ int32_t TNetLobLocator::Read(TNetSvcCtx& svc, TNetErrorHandle* error, uint32_t& 
     if (size_t length = InlineLength(Locator)) {
         streamPosition_ = 0;
         if (length < offset)
-            return svc.Guard(error, nullptr, []() -> int32_t { throw EDBError(1, "Unknown error 1"); });
+            return svc.Guard(error, nullptr, []() -> int32_t { throw EDBError(-1, "Unknown error 1"); });
         size_t count = std::min<size_t>(polling ? size : amount, length - offset);
         count = std::min({count, size_t(size), Locator.size() - std::min(Locator.size(), size_t(102) + offset)});
         if (count) std::memcpy(buffer, Locator.data() + 102 + offset, count);

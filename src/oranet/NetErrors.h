@@ -25,6 +25,8 @@ class EDBError : public EError {
 public:
     EDBError(int code, const std::string& message) : EError(message), code_(code) {}
     int Code() const { return code_; }
+    // As it goes into an error handle: a code of this system's own has a minus sign there.
+    virtual int CodeForCaller() const { return code_; }
 
 private:
     int code_;
@@ -35,6 +37,7 @@ private:
 class EProtocolError : public EDBError {
 public:
     explicit EProtocolError(int code = 1);
+    int CodeForCaller() const override { return -Code(); }
 };
 
 // A break was answered with a server error. Its error block is still unread, behind

@@ -37,7 +37,7 @@ constexpr uint32_t LongestShort = 245;
 constexpr size_t OidSize = 16;
 
 [[noreturn]] void RaiseFault(TFault code) {
-    throw EDBError(code, Format("Net error %d: the image of an object is damaged", int(code)));
+    throw EDBError(-code, Format("Net error %d: the image of an object is damaged", int(code)));
 }
 
 // ---------------------------------------------------------------- bytes

@@ -265,7 +265,7 @@ int32_t TNetSvcCtx::StoreException(TNetErrorHandle* error, TNetStmtResult* resul
             return status == oci::Error && serverCode == ErrorNoDataFound ? oci::NoData : oci::Error;
         } catch (const EDBError& e) {
             lost = dynamic_cast<const EProtocolError*>(&e) || e.Code() == ErrorEndOfFile;
-            code = e.Code();
+            code = e.CodeForCaller();
             text = e.what();
         } catch (const SocketException& e) {
             lost = true;

@@ -39,6 +39,7 @@ TEST(OraError, CodeAndTextOfEachStatus) {
         {-1, 0, 942, "ORA-00942: table or view does not exist\n", 942, "ORA-00942: table or view does not exist"},
         {-1, -1, -1, "ORA-01013: cancelled", 1013, "ORA-01013: cancelled"},
         {-1, 0, 1013, "", 1013, "ORA-1013"},
+        {-1, 0, -1, "NET: Connection timed out", -1, "NET: Connection timed out"},
         {100, 100, 100, "", 100, "OCI_NO_DATA"},
         {99, 0, 0, "", 99, "OCI_NEED_DATA"},
         {-2, 0, 0, "", 2, "OCI_INVALID_HANDLE"},

@@ -225,6 +225,14 @@ TEST(Negotiation, RefusesDamagedReplies) {
 
 // ---------------------------------------------------------------- error blocks
 
+// Callers take a 1 for the server's duplicate key.
+TEST(ErrorBlock, FailuresOfTheClientHaveNoServersNumber) {
+    TPeer peer({});
+    TNetErrorHandle error(&peer.Env);
+    EXPECT_EQ(peer.Svc.Guard(&error, nullptr, []() -> int32_t { throw EProtocolError(); }), oci::Error);
+    EXPECT_EQ(error.ErrorCode, -1);
+}
+
 // The recorded client took integers of fixed width, and six bytes of status ahead of them.
 TEST(ErrorBlock, ReadsWhatRealServersSay) {
     std::vector<std::string> texts;

@@ -34,8 +34,8 @@ class RefusedTest(DatabaseTest):
     def test_wrong_parameters(self):
         good = parameters(self.server)
         for code, text, changes in (
-                ("1", "NET: Service unavailable\r<Host = 127.0.0.1:1>", {"Port": 1}),
-                ("1", "NET: Invalid port: high", {"Port": "high"}),
+                ("-1", "NET: Service unavailable\r<Host = 127.0.0.1:1>", {"Port": 1}),
+                ("-1", "NET: Invalid port: high", {"Port": "high"}),
                 ("12514", "ORA-12514: TNS:listener does not currently know of service requested in connect descriptor",
                  {"ServiceName": "other"}),
                 ("12505", "ORA-12505: TNS:listener does not currently know of SID given in connect descriptor",
@@ -66,7 +66,7 @@ class RefusedTest(DatabaseTest):
                             Server=f"(DESCRIPTION=(ADDRESS=(PROTOCOL=IPC)(KEY=x)){data})", **user)
         self.assert_refused("12533", "ORA-12533: TNS:illegal ADDRESS parameters: the descriptor has no ADDRESS",
                             Server=f"(DESCRIPTION={data})", **user)
-        self.assert_refused("1", "NET: Service unavailable\r<Host = 127.0.0.1:1,127.0.0.1:1>",
+        self.assert_refused("-1", "NET: Service unavailable\r<Host = 127.0.0.1:1,127.0.0.1:1>",
                             Server=f"(DESCRIPTION={dead}{dead}{data})", **user)
 
     def test_a_proxy(self):
