@@ -1,6 +1,7 @@
 #include "crypto/Hmac.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "crypto/CryptoUtil.h"
 
@@ -44,7 +45,8 @@ void THMAC::Final(std::span<uint8_t> digest) {
     hash_->CopyFrom(*inner_);
 }
 
-TBytes Pbkdf2(THashFactory hash, TByteView password, TByteView salt, uint32_t iterations, size_t size) {
+TBytes Pbkdf2(THashFactory hash, TByteView password, TByteView salt, uint32_t iterations, size_t size,
+              const TDeadline& limit) {
     if (iterations == 0) throw EError("Invalid input arguments");
     THMAC mac(hash, password);
     TBytes block(mac.HashSize()), sum(mac.HashSize()), result;
@@ -57,6 +59,7 @@ TBytes Pbkdf2(THashFactory hash, TByteView password, TByteView salt, uint32_t it
         mac.Final(std::span(block));
         sum = block;
         for (uint32_t i = 1; i < iterations; ++i) {
+            if (i % 1024 == 0 && limit.Passed()) throw SocketException("Connection timed out", ETIMEDOUT);
             mac.Update(block);
             mac.Final(std::span(block));
             XorInto(sum.data(), block.data(), sum.size());

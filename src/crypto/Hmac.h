@@ -1,6 +1,7 @@
 // HMAC over any hash, and the key derivation built on it.
 #pragma once
 
+#include "base/Waiting.h"
 #include "crypto/HashAlgorithm.h"
 
 namespace lumaris {
@@ -26,7 +27,9 @@ private:
     std::unique_ptr<THashAlgorithm> inner_, outer_, hash_;
 };
 
-// PBKDF2 of RFC 8018: `size` bytes from a password. REQUIRES: iterations > 0
-TBytes Pbkdf2(THashFactory hash, TByteView password, TByteView salt, uint32_t iterations, size_t size);
+// PBKDF2 of RFC 8018: `size` bytes from a password. A peer may have asked for more iterations than
+// there is time: past the limit it raises SocketException with ETIMEDOUT. REQUIRES: iterations > 0
+TBytes Pbkdf2(THashFactory hash, TByteView password, TByteView salt, uint32_t iterations, size_t size,
+              const TDeadline& limit = {});
 
 }  // namespace lumaris

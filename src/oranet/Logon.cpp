@@ -75,6 +75,7 @@ void TNetAuthLogon::SendAuth(uint8_t function, const TNetCredentials& who) {
     } else {
         flags |= AuthWithPassword | (newPassword.empty() ? AuthLogon : AuthNewPassword);
         keys_.UnpaddedKeys = svc_.Agreed().ServerCompileCaps.size() > 4 && (svc_.Agreed().ServerCompileCaps[4] & 2);
+        keys_.Limit = svc_.GetConnection().Deadline();
         pairs.push_back({"AUTH_PASSWORD", EncryptPassword(keys_, user, password)});
         if (!newPassword.empty())
             pairs.push_back({"AUTH_NEWPASSWORD", EncryptPassword(keys_, user, password, newPassword)});

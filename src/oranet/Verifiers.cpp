@@ -93,7 +93,7 @@ void MakeSessionKeys(TNetSessionKeys& keys, std::string_view user, std::string_v
         case TypePBKDF2: {
             if (salt.empty()) salt.resize(16);
             keys.SpeedyKey = Pbkdf2(MakeHash<THash_SHA2_512>, AsBytes(password),
-                                    Concat(salt, AsBytes("AUTH_PBKDF2_SPEEDY_KEY")), keys.VgenCount, 64);
+                                    Concat(salt, AsBytes("AUTH_PBKDF2_SPEEDY_KEY")), keys.VgenCount, 64, keys.Limit);
             passwordKey = THash_SHA2_512().ComputeHash(Concat(keys.SpeedyKey, salt));
             passwordKey.resize(32);
             combinedLength = 32;
@@ -121,7 +121,8 @@ void MakeSessionKeys(TNetSessionKeys& keys, std::string_view user, std::string_v
             whole ? Concat(clientKey, serverKey)
                   : Concat(TByteView(clientKey).first(combinedLength), TByteView(serverKey).first(combinedLength));
         std::string text = HexEncode(both);
-        keys.CombinedKey = Pbkdf2(MakeHash<THash_SHA2_512>, AsBytes(text), cskSalt, keys.SderCount, combinedLength);
+        keys.CombinedKey =
+            Pbkdf2(MakeHash<THash_SHA2_512>, AsBytes(text), cskSalt, keys.SderCount, combinedLength, keys.Limit);
     } else {
         if (shorter < 16 + combinedLength) throw EError("Invalid concat length");
         TBytes mixed(serverKey.begin() + 16, serverKey.begin() + 16 + ptrdiff_t(combinedLength));

@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "base/Bytes.h"
+#include "base/Waiting.h"
 
 namespace lumaris {
 
@@ -24,6 +25,8 @@ struct TNetSessionKeys {
     uint32_t VgenCount = 4096;     // AUTH_PBKDF2_VGEN_COUNT
     uint32_t SderCount = 3;        // AUTH_PBKDF2_SDER_COUNT
     bool UnpaddedKeys = false;     // type 6949: by the server's capabilities
+
+    TDeadline Limit;  // for what the two counts make the client compute
 
     // Made here.
     TBytes ClientSessionKey;

@@ -37,6 +37,18 @@ TEST(Verifiers, Type18453KnownAnswer) {
     EXPECT_EQ(keys.EncryptedSpeedyKey.size(), 160u);
 }
 
+// A server may ask for more than the time allows, in either count.
+TEST(Verifiers, ComputingEndsWithTheTime) {
+    for (auto count : {&TNetSessionKeys::VgenCount, &TNetSessionKeys::SderCount}) {
+        TNetSessionKeys keys;
+        keys.VerifierType = 18453;
+        keys.ServerSessionKey = Hex(TBytes(32));
+        keys.*count = 100000000;
+        keys.Limit = TDeadline::After(50);
+        EXPECT_THROW(MakeSessionKeys(keys, "SCOTT", "tiger", {}), SocketException);
+    }
+}
+
 TEST(Verifiers, Type6949AgreesWithARealServer) {
     // A recorded logon of release 11.1 with the password "openwall".
     TNetSessionKeys keys;

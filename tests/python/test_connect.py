@@ -108,6 +108,14 @@ class PhasesTest(unittest.TestCase):
                 with self.assertRaisesRegex(oracle.OperationalError, "NET: Connection timed out"):
                     oracle.connect(**parameters(server, ConnectionTimeout=1))
 
+    @direct_only
+    def test_a_server_that_asks_for_long_computations(self):
+        with launch.StandIn("--verifier", 18453, "--rounds", 30000000) as server:
+            before = time.process_time()
+            with self.assertRaisesRegex(oracle.OperationalError, "NET: Connection timed out"):
+                oracle.connect(**parameters(server, ConnectionTimeout=1))
+            self.assertLess(time.process_time() - before, 4)    # all rounds take three times as long
+
     def test_ipv6(self):
         try:
             server = launch.StandIn("--host", "::1")

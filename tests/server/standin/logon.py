@@ -44,14 +44,14 @@ class Logon:
         size = {2361: 32, 6949: 40 if self.padded else 48, 18453: 32}[verifier]
         self.server_key = os.urandom(size)
 
-    def challenge(self):
+    def challenge(self, rounds=""):
         """The pairs that answer phase one: name, value, flags."""
         key = pad(self.server_key) if self.padded else self.server_key
         pairs = [("AUTH_SESSKEY", aes_encrypt(self.password_key, key).hex().upper(), 0),
                  ("AUTH_VFR_DATA", self.salt.hex().upper(), self.verifier)]
         if self.verifier == 18453:
             pairs += [("AUTH_PBKDF2_CSK_SALT", self.key_salt.hex().upper(), 0),
-                      ("AUTH_PBKDF2_VGEN_COUNT", str(ROUNDS), 0),
+                      ("AUTH_PBKDF2_VGEN_COUNT", rounds or str(ROUNDS), 0),
                       ("AUTH_PBKDF2_SDER_COUNT", str(KEY_ROUNDS), 0)]
         return pairs
 

@@ -15,6 +15,7 @@ class Options:
     service: str = "orcl"
     level: int = 18
     verifier: int = 0
+    rounds: str = ""
     expiring: bool = False
     charset: int = 873
     utf8_clobs: bool = False
@@ -48,6 +49,7 @@ HELP = {
     "service": "service name or SID that the listener knows",
     "level": "TTC level to play: 11, 12 (releases 11.1 and 11.2), 18 (19), 25 (23)",
     "verifier": "password verifier: 18453, 6949, 2361; 0 takes the one usual for the level",
+    "rounds": "ask for so many rounds of the password's hash, and refuse the logon",
     "expiring": "warn at logon that the password will expire",
     "charset": "character set of the database: 873 (AL32UTF8), 871 (UTF8), 830 (JA16EUC) or 178 (WE8MSWIN1252)",
     "utf8_clobs": "send the characters of CLOBs as UTF-8; databases of today send UTF-16",
