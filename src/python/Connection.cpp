@@ -119,8 +119,19 @@ void TPythonConnection::Close() {
     if (core_->Pool) {
         steps.Run([&] { TQVConnectionPool::Return(std::move(core_), limit); });  // rolls back
     } else if (IsConnected()) {
-        if (InTransaction()) steps.Run([&] { Rollback(); });
-        steps.Run([&] { core_->Disconnect(); });
+        // The server of a lost session has rolled back by itself. What a silent one does, nobody knows; its
+        // failures have no server's number.
+        auto run = [&](auto step) {
+            steps.Run([&] {
+                try {
+                    step();
+                } catch (const EOraError& error) {
+                    if (error.ErrorCode() < 0 || core_->CheckIsValid()) throw;
+                }
+            });
+        };
+        if (InTransaction()) run([&] { Rollback(); });
+        run([&] { core_->Disconnect(); });
     }
     core_.reset();
     steps.RaiseFirst();

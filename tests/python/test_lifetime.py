@@ -151,14 +151,32 @@ class LostServerTest(unittest.TestCase):
                     cursor.execute("select 1 from dual")
                 self.assertIn(caught.exception.error_code, ("3113", "3114", "12571"))
             cursor.close()
-            try:
-                connection.close()
-            except oracle.OperationalError:
-                pass
+            connection.close()
             self.assertIn("connected=False", repr(connection))
             with self.assertRaises(oracle.OperationalError) as caught:
                 oracle.connect(**parameters(server))
             self.assertIn("NET: ", str(caught.exception))
+
+    def test_a_lost_connection_with_open_work_is_closed(self):
+        for is_known in False, True:
+            with self.subTest(is_known=is_known), launch.StandIn() as server:
+                connection = oracle.connect(**parameters(server, Autocommit=False))
+                cursor = connection.cursor().execute("create table t (n number)").execute("insert into t values (1)")
+                server.stop()
+                if is_known:
+                    self.assertRaises(oracle.OperationalError, cursor.execute, "select 1 from dual")
+                connection.close()
+
+    def test_only_a_lost_session_may_refuse_to_roll_back(self):
+        with launch.StandIn() as server:
+            def close(code, calls):
+                connection = oracle.connect(**parameters(server, Autocommit=False))
+                connection.cursor().execute(f"begin standin.refuse({code}, {calls}); end;")
+                connection.close()
+
+            for code in 28, 1012, 2396:     # killed, logged off, idle for too long: nothing works any more
+                close(code, 100)
+            self.assertRaisesRegex(oracle.OperationalError, "ORA-02049", close, 2049, 1)
 
 
 if __name__ == "__main__":

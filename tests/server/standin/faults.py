@@ -28,6 +28,7 @@ class Faults:
         self.delay = options.delay      # seconds before each send
         self.kind, self.left = options.fault, options.at
         self.random = random.Random(options.seed)
+        self.refusals = []              # errors that answer the calls to come
 
     def strike(self, kind, after):
         """Arranges a fault for the packet after the next `after` ones."""

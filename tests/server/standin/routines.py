@@ -101,6 +101,12 @@ def fault(engine, kind, after):
     engine.net.faults.strike(kind.get(), after.integer() + 1)
 
 
+@native("STANDIN.REFUSE")
+def refuse(engine, code, calls):
+    """Answer the next calls with this error."""
+    engine.net.faults.refusals = [code.integer()] * calls.integer()
+
+
 @native("STANDIN.CUT")
 def cut(engine, size):
     engine.net.faults.cut = size.integer()

@@ -183,6 +183,10 @@ class Session:
             handler = self.CALLS.get(function)
             if not handler:
                 raise ProtocolError(f"function {function}")
+            if self.net.faults.refusals:
+                r.drop()
+                code = self.net.faults.refusals.pop()
+                raise OraError(code, text=f"ORA-{code:05}: refused\n")
             handler(self, reply)
         except OraError as error:
             self.fail(error)
@@ -273,7 +277,7 @@ class Session:
         password = self.options.password if user.lower() == self.options.user.lower() else "\0unknown"
         verifier = self.options.verifier or (18453 if self.level > 12 else 6949)
         self.logon = Logon(user, password, verifier, self.padded_keys)
-        pairs = self.logon.challenge()
+        pairs = self.logon.challenge(self.options.rounds)
         reply.u1(8).u(len(pairs))
         for name, value, flags in pairs:
             reply.lf(name).lf(value).u(flags)
