@@ -121,6 +121,8 @@ bool IsDate(TPythonType kind) { return kind == ptDate || kind == ptTime || kind 
 
 bool IsNumber(TPythonType kind) { return kind == ptBool || kind == ptLong || kind == ptFloat; }
 
+bool FitsInt64(double number) { return number == std::trunc(number) && std::abs(number) < 0x1p63; }
+
 // Whether a number has just this text: "-2.25", but not "007", which may be a code.
 bool IsTextOfNumber(std::string_view text) {
     if (text.starts_with('-')) text.remove_prefix(1);
@@ -136,6 +138,7 @@ TPythonType CommonKind(TPythonType a, TPythonType b, PyObject* value) {
     if (a == b || (IsBytes(a) && IsBytes(b))) return a;
     if (IsDate(a) && IsDate(b)) return ptDateTime;
     if (a == ptBool && IsNumber(b)) return b;
+    if (a == ptLong && b == ptFloat && !FitsInt64(PyFloat_AS_DOUBLE(value))) return b;
     if (IsBytes(a) != IsBytes(b) || (IsDate(a) && IsNumber(b)) || (IsNumber(a) && IsDate(b))) RaiseInvalidValue();
     if (IsNumber(a) && b == ptUnicode && !IsTextOfNumber(Utf8(value))) RaiseInvalidValue();
     return a;
@@ -254,8 +257,12 @@ TVariant ConvertValue(TOCICommand& command, PyObject* value, TPythonType kind, u
             info.SourceLen = int32_t(bytes.size());
         }
     }
-    // A number that is no truth value would become one.
-    if (dataType == fdtBoolean && kind == ptLong && ToInt64(value) >> 1) RaiseInvalidValue();
+    if (dataType == fdtBoolean) {
+        // A number that is no truth value would become one.
+        double number = kind == ptLong ? double(ToInt64(value)) : kind == ptFloat ? ToFloat(value) : 0;
+        if (kind == ptUnicode && !TryToDouble(Utf8(value), number)) number = 0;
+        if (number != 0 && number != 1) RaiseInvalidValue();
+    }
     TBytes result(std::max<size_t>(64, size_t(info.SourceLen) * 2) + 8);
     info.Dest = result.data();
     info.DestLen = dataType == fdtFMTBCD ? 0 : int32_t(result.size()) - 8;
@@ -277,6 +284,20 @@ TVariant ConvertValue(TOCICommand& command, PyObject* value, TPythonType kind, u
     }
 }
 
+// Whole numbers up to this one are floats, all of them.
+constexpr int64_t MaxExactFloat = int64_t(1) << 53;
+
+bool IsBinaryFloat(const TOraParamDesc& param) {
+    return param.GetSubDataType() == fdtBinaryFloat || param.GetSubDataType() == fdtBinaryDouble;
+}
+
+// Floats travel as NUMBERs, which can be infinite but know no NaN and nothing from 1e126 on; those
+// for a described BINARY_FLOAT or BINARY_DOUBLE travel as they are.
+double CheckFloat(const TOraParamDesc& param, double number) {
+    if (std::abs(number) < 1e126 || std::isinf(number) || IsBinaryFloat(param)) return number;
+    RaiseInvalidValue();
+}
+
 // REQUIRES: the value isn't None.
 void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObject* value) {
     TPythonType kind = GetPythonType(value);
@@ -286,16 +307,15 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
             if (kind == ptLong || kind == ptBool) return param.SetItemInt64(row, ToInt64(value));
             if (kind == ptFloat) {
                 double number = ToFloat(value);
-                if (number != std::trunc(number) || std::abs(number) >= 0x1p63) RaiseInvalidValue();
+                if (!FitsInt64(number)) RaiseInvalidValue();
                 return param.SetItemInt64(row, int64_t(number));
             }
             break;
         case fdtFloat:
-            if (kind == ptFloat) return param.SetItemFloat(row, ToFloat(value));
+            if (kind == ptFloat) return param.SetItemFloat(row, CheckFloat(param, ToFloat(value)));
             if (kind == ptLong || kind == ptBool) {
                 int64_t number = ToInt64(value);
-                constexpr int64_t exact = int64_t(1) << 53;
-                if (number < -exact || number > exact) RaiseInvalidValue();
+                if (number < -MaxExactFloat || number > MaxExactFloat) RaiseInvalidValue();
                 return param.SetItemFloat(row, double(number));
             }
             break;
@@ -334,7 +354,19 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
     // The types of described parameters: the parameter converts.
     const bool converts = type != fdtInt64 && type != fdtFloat && type != fdtString && type != fdtBytes &&
                           type != fdtSQLTimeStamp && type != fdtDate && type != fdtTime && type != fdtBoolean;
-    param.SetItemValue(row, converts ? ToVariant(value, kind) : ConvertValue(command, value, kind, type));
+    if (kind == ptFloat && std::isnan(ToFloat(value))) RaiseInvalidValue();  // also for texts: nobody wants a "NAN"
+    TVariant converted = converts ? ToVariant(value, kind) : ConvertValue(command, value, kind, type);
+    if (type == fdtFloat && std::abs(CheckFloat(param, converted.AsDouble())) >= MaxExactFloat && kind == ptUnicode &&
+        Utf8(value).find_first_not_of("-0123456789") == std::string_view::npos)
+        RaiseInvalidValue();  // as the same number would be
+    param.SetItemValue(row, converted);
+}
+
+// Digits that a NUMBER holds, all of them.
+bool IsPlainNumber(PyObject* text) {
+    constexpr size_t longest = 38;
+    return PyUnicode_Check(text) && Utf8(text).size() <= longest &&
+           Utf8(text).find_first_not_of("-.0123456789") == std::string_view::npos;
 }
 
 // The values of each parameter, with their kind and greatest length.
@@ -518,9 +550,10 @@ void BindArguments(TOCICommand& command, const TParamRows* rows, PyObject* input
     std::vector<TParamValues> params = Collect(command, *rows, inputSizes);
     for (size_t i = 0; i < params.size(); ++i) {
         TOraParamDesc& param = Param(command, i);
-        // A NUMBER argument has the type of a float, which doesn't hold every int.
-        bool isBinary = param.GetSubDataType() == fdtBinaryFloat || param.GetSubDataType() == fdtBinaryDouble;
-        if (params[i].Kind == ptLong && param.GetDataType() == fdtFloat && !isBinary) param.SetDataType(fdtNumber);
+        // A NUMBER argument has the type of a float, which doesn't hold every int, nor all digits of a text.
+        const bool isExact =
+            params[i].Kind == ptLong || (params[i].Kind == ptUnicode && IsPlainNumber(params[i].Values[0]));
+        if (isExact && param.GetDataType() == fdtFloat && !IsBinaryFloat(param)) param.SetDataType(fdtNumber);
         StoreValues(command, param, params[i], 0, params[i].Values.size());
     }
 }

@@ -34,9 +34,15 @@ class CallsTest(DatabaseTest):
 
     def test_large_ints_keep_their_digits(self):
         self.routine("function digits(n in number) return varchar2 is begin return to_char(n); end;")
-        for number in 2**53 + 1, -2**63, 2**63 - 1:
+        for number in 2**53 + 1, -2**63, 2**63 - 1, "-12345678901234567890.5":
             with self.subTest(number=number):
                 self.assertEqual(self.cursor.callproc("digits", (None, number))[0], str(number))
+
+    def test_binary_doubles_have_no_limits(self):
+        self.routine("function same(n in binary_double) return binary_double is begin return n; end;")
+        for number in 1e300, float("inf"):
+            self.assertEqual(self.cursor.callproc("same", (None, number)), (number, number))
+        self.assertEqual(str(self.cursor.callproc("same", (None, float("nan")))), "(nan, nan)")
 
     def test_texts_are_read_as_dates(self):
         self.routine("procedure later(a in out date, b in out timestamp, c in timestamp with time zone, d out varchar2) is "

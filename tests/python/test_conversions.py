@@ -17,7 +17,7 @@ class ConversionsTest(DatabaseTest):
         self.assertEqual(self.query("select * from t"), [
             ("a", 1.5, MADE), ("5", 2.25, datetime.datetime(2024, 1, 2)), ("1.5", 3.0, datetime.datetime(2024, 1, 3, 4, 5, 6)),
             ("True", None, None)])
-        for values in ([1], ["abc"]), ([1], [1.5]), ([MADE], ["2024-02-30"]):
+        for values in ([1], ["abc"]), ([True], ["2"]), ([MADE], ["2024-02-30"]):
             with self.assertRaises(oracle.Error, msg=values) as caught:
                 self.cursor.executemany("insert into t (price) values (:1)", values)
             self.assertIn("invalid parameter value", str(caught.exception))

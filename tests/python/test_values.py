@@ -4,6 +4,7 @@ import array
 import collections
 import datetime
 import decimal
+import math
 import os
 import pathlib
 import struct
@@ -117,10 +118,12 @@ class ValuesTest(DatabaseTest):
         self.table("v number")
         cases = [(2**63, "invalid parameter value"), (-2**63 - 1, "invalid parameter value"),
                  (decimal.Decimal("1.5"), "unsupported value type"), (oracle.NaN, "unsupported value type"),
-                 (Odd(), "unsupported value type"), (datetime.timedelta(1), "unsupported value type")]
+                 (Odd(), "unsupported value type"), (datetime.timedelta(1), "unsupported value type"),
+                 (math.nan, "invalid parameter value"), (1e126, "invalid parameter value"), (-1e300, "invalid parameter value")]
         for value, text in cases:
-            with self.subTest(value=value), self.assertRaisesRegex(oracle.OperationalError, text):
+            with self.subTest(value=value), self.assertRaisesRegex(oracle.OperationalError, text) as caught:
                 self.cursor.execute("insert into t values (:v)", (value,))
+            self.assertFalse(hasattr(caught.exception, "error_code"))   # "1" would be a duplicate key
         with self.assertRaises(UnicodeEncodeError):
             self.cursor.execute("insert into t values (:v)", ("\ud800",))
         self.assertEqual(self.query("select count(*) from t"), [(0.0,)])
@@ -134,6 +137,8 @@ class ValuesTest(DatabaseTest):
         cases = [(self.cursor.execute, (1, decimal.Decimal(1)), "`second` is of type `decimal.Decimal`"),
                  (self.cursor.execute, {"second": 1, "first": [2]}, "`first` is of type `list`"),
                  (self.cursor.executemany, rows, "`second` in rows[3] is of type `int`"),
+                 (self.cursor.executemany, [(1, 2), (3, math.nan)], "`second` in rows[1] is of type `float`"),
+                 (self.cursor.executemany, [(1, "a"), (3, math.nan)], "`second` in rows[1] is of type `float`"),
                  (self.cursor.executemany, [(1, 2), (3, object())], "`second` in rows[1] is of type `object`"),
                  (self.cursor.executemany, [(1, 2), {1, 2}], "rows[1] is of type `set`"),
                  (lambda *_: self.query("select 1 a, interval '1' day b from dual"), (), "column `B`")]
@@ -142,6 +147,14 @@ class ValuesTest(DatabaseTest):
                 call(insert, values)
             self.assertTrue(caught.exception.__notes__[0].endswith(place), caught.exception.__notes__)
             self.assertIn(str(caught.exception), ("unsupported value type", "invalid parameter value"))
+
+    def test_the_limits_of_a_number(self):
+        self.table("v number")
+        for value in math.nextafter(1e126, 0), 1e-130, -0.0, math.inf, -math.inf:
+            with self.subTest(value=value):
+                self.cursor.execute("delete from t")
+                self.cursor.execute("insert into t values (:v)", (value,))
+                self.assertEqual(self.query("select v from t"), [(value,)])
 
     def test_a_time_that_is_none_is_refused(self):
         """As data frames mark a missing one: a subclass, unequal to itself."""
@@ -263,11 +276,14 @@ class ParametersTest(DatabaseTest):
         day, moment = datetime.date(2024, 2, 29), datetime.datetime(2024, 2, 29, 12, 34, 56, 789000)
         cases = [
             ("number", [True, 2, 3], [1.0, 2.0, 3.0]), ("number", [False, 2.5], [0.0, 2.5]), ("number", [2.5, 3, True], [2.5, 3.0, 1.0]),
+            ("number", [5, 2.5, True, None], [5.0, 2.5, 1.0, None]), ("number", [True, 5, "7", 2.5], [1.0, 5.0, 7.0, 2.5]),
+            ("varchar2(30)", [2**60, 2.0], [str(2**60), "2"]), ("number(1)", [True, "0", "1"], [1, 0, 1]),
             ("raw(9)", ["", b"a\xff", oracle.Binary(b"b")], [None, b"a\xff", b"b"]), ("varchar2(9)", [b"", "a"], [None, "a"]),
             ("varchar2(9)", ["007", 7], ["007", "7"]), ("number(9)", [None, "", 5], [None, None, 5]),
             ("timestamp", [day, moment], [datetime.datetime(2024, 2, 29), moment]),
         ]
-        wrong = [("number", [1, 2.5]), ("number", [0.5, 2**53 + 1]), ("number", [True, b"a"]), ("raw(9)", [b"a", "b"]),
+        wrong = [("number", [0.5, 2**53 + 1]), ("number", [2**53 + 1, 0.5]), ("number", [5, "9007199254740993", 0.5]),
+                 ("number", [True, "7"]), ("number", [True, b"a"]), ("raw(9)", [b"a", "b"]),
                  ("varchar2(9)", ["a", b"b"]), ("varchar2(9)", [7, "007"]), ("number", [1, moment]), ("date", [day, 1])]
         for kind, values, *expected in cases + wrong:
             with self.subTest(kind=kind, values=values):
@@ -348,7 +364,7 @@ class ParametersTest(DatabaseTest):
         self.cursor.executemany("insert into t values (:a, :b)", [(None, "a"), (2, "b"), (3.0, "c")])
         self.assertEqual([a for a, _ in self.query("select a, b from t order by b")], [None, 2, 3])
         with self.assertRaisesRegex(oracle.OperationalError, "invalid parameter value"):
-            self.cursor.executemany("insert into t values (:a, :b)", [(1, "a"), (2.5, "b")])
+            self.cursor.executemany("insert into t values (:a, :b)", [(1, "a"), ("b", "b")])
         self.cursor.executemany("insert into t values (:a, :b)", [])
         self.assertEqual(self.cursor.rowcount, 0)
 
