@@ -37,12 +37,20 @@ uint64_t GrownSize(const TNetAgreement& agreed, uint64_t size) {
     return agreed.ClientCharsetId == CharsetSurrogateUtf8 ? size + size / 2 : size;
 }
 
+// What a column of the usual size could hold isn't announced as more, whatever its characters may
+// become: where columns can't be longer, servers would look for it behind the other values.
+uint64_t FitToColumn(uint64_t characters, uint64_t length) {
+    constexpr uint64_t usualSize = 4000;
+    return characters <= usualSize ? std::min(length, usualSize) : length;
+}
+
 uint32_t BindLength(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
     bool wide = param.CharsetId == CharsetUtf16;
     uint64_t size = uint64_t(std::max(param.Buffers.ValueSize, 0));
     if (size == 0) size = wide ? 2 : 1;
     if (IsTerminated(param.Buffers.DataType) && size > (wide ? 2u : 1u)) size -= wide ? 2 : 1;
 
+    const uint64_t characters = wide ? size / 2 : size;
     int charset = param.CharsetId ? param.CharsetId : agreed.ClientCharsetId;
     if (!wide && param.CharsetForm != FormNational) size = GrownSize(agreed, size);
     uint64_t least = uint64_t(GetMinCharLength(charset));
@@ -53,8 +61,8 @@ uint32_t BindLength(const TNetAgreement& agreed, const TNetParam& param, bool pl
     } else if (charset != agreed.ClientCharsetId) {
         size = size * uint64_t(GetMaxCharLength(agreed.ClientCharsetId)) / least;
     }
-    uint64_t limit = !plSql ? uint64_t(agreed.MaxVarcharSize) : agreed.TTCLevel < 11 ? 32512 : 65534;
-    return uint32_t(std::min(size, limit));
+    if (!plSql) return uint32_t(std::min(FitToColumn(characters, size), uint64_t(agreed.MaxVarcharSize)));
+    return uint32_t(std::min<uint64_t>(size, agreed.TTCLevel < 11 ? 32512 : 65534));
 }
 
 uint32_t LongLength(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
@@ -65,7 +73,7 @@ uint32_t LongLength(const TNetAgreement& agreed, const TNetParam& param, bool pl
     } else if (plSql) {
         factor = uint32_t(std::min(3, GetMaxCharLength(agreed.ServerCharsetId)));
     } else {
-        return uint32_t(std::min<uint64_t>(GrownSize(agreed, size), Unlimited));
+        return uint32_t(std::min<uint64_t>(FitToColumn(size, GrownSize(agreed, size)), Unlimited));
     }
     return factor > 1 && size >= 536870912 ? Unlimited : size * factor;
 }

@@ -278,6 +278,34 @@ TEST_F(EndToEnd, LargeTextsHaveRoomForEachCharacter) {
     }
 }
 
+TEST_F(EndToEnd, WideTextsKeepTheirColumns) {
+    for (const char* charset : {"873", "178"}) {
+        for (const std::string strings : {"", "--standard-strings"}) {
+            SCOPED_TRACE(charset + strings);
+            std::vector<std::string> options{"--charset", charset};
+            if (!strings.empty()) options.push_back(strings);
+            TStandIn other(options);
+            Connection.Disconnect();
+            Connection.Server = other.Address();
+            Connection.Connect();
+            Run("create table wide (a varchar2(4000), b varchar2(9))");
+            for (size_t length : {200, 1400, 2500, 4000}) {
+                TOCICommand command;
+                command.SetConnection(&Connection);
+                command.SetSQL("insert into wide values (:a, 'x' || :b)");
+                command.Params()[0].SetDataType(fdtWideString);
+                command.Params()[0].SetParamType(pdInput);
+                command.Params()[0].SetValue(std::string(length, 'y'));
+                command.Params()[1].SetValue("z");
+                command.Execute();
+                EXPECT_EQ(Ask("select a from wide"), std::string(length, 'y'));
+                EXPECT_EQ(Ask("select b from wide"), "xz");
+                Run("delete from wide");
+            }
+        }
+    }
+}
+
 // Of queries, which may end in the middle of a fetch.
 TEST_P(EveryWay, HandlersMayCloseAndReopenTheirRows) {
     using TRows = TOCIRecordSet;

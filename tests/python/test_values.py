@@ -221,12 +221,12 @@ class LongTextsTest(unittest.TestCase):
 
     def test_values_keep_their_columns(self):
         for charset in 873, 871, 830, 178:
-            for level in 11, 12, 18:
-                with launch.StandIn("--charset", charset, "--level", level) as server:
+            for level, *options in (11,), (12,), (18,), (18, "--standard-strings"):
+                with launch.StandIn("--charset", charset, "--level", level, *options) as server:
                     for unicode in False, True:
                         connection = oracle.connect(**parameters(server, UseUnicode=unicode))
                         cursor = connection.cursor()
-                        longest = 32767 if level == 18 else 4000
+                        longest = 32767 if level == 18 and not options else 4000
                         cursor.execute(f"create table t (a varchar2({longest}), b varchar2({longest}), c clob, n nvarchar2(2000))")
                         sizes = [n for n in (1300, 1500, 2500, 3999, 12000) if n < longest]
                         rows = [("x" * size, "short", "y" * size, "z") for size in sizes]
@@ -234,7 +234,7 @@ class LongTextsTest(unittest.TestCase):
                             rows += [("😀" * 8, "😀", "😀" * 2000, "😀"), ("한" * 1300 + "😀", "힣", "힣😀", "x")]
                         for row in rows:
                             cursor.execute("insert into t values (:a, :b, :c, :n)", row)
-                        with self.subTest(charset=charset, level=level, unicode=unicode):
+                        with self.subTest(charset=charset, level=level, options=options, unicode=unicode):
                             self.assertTrue(cursor.execute("select * from t").fetchall() == rows)
                             if charset in (871, 873):
                                 cursor.execute("select '😀', :x as \"😀\" from dual", ("😀",))

@@ -18,6 +18,7 @@ class Options:
     rounds: str = ""
     expiring: bool = False
     charset: int = 873
+    standard_strings: bool = False
     utf8_clobs: bool = False
     secret_regions: bool = False
     services: str = "none"
@@ -52,6 +53,7 @@ HELP = {
     "rounds": "ask for so many rounds of the password's hash, and refuse the logon",
     "expiring": "warn at logon that the password will expire",
     "charset": "character set of the database: 873 (AL32UTF8), 871 (UTF8), 830 (JA16EUC) or 178 (WE8MSWIN1252)",
+    "standard_strings": "texts in SQL have up to 4000 bytes, as in most databases of releases that could take 32767",
     "utf8_clobs": "send the characters of CLOBs as UTF-8; databases of today send UTF-16",
     "secret_regions": "refuse the query that tells the numbers of time-zone regions",
     "services": "network services: none (the exchange without algorithms), off (no exchange), partial (some are not answered)",

@@ -35,6 +35,7 @@ class Statements(LobCalls):
                              session.options.charset)
         self.engine.surrogates = session.surrogates
         self.miscount = session.options.miscount
+        self.longest = 4000 if session.options.standard_strings else 32767 if self.level >= 15 else 4000
         self.engine.tells_regions = not session.options.secret_regions
         self.cursors = {}
         self.numbers = itertools.count(1)
@@ -159,7 +160,7 @@ class Statements(LobCalls):
     def read_row(self, r, binds, plsql):
         r.skip(b"\x07")
         row, late = [], []
-        longest = 2**31 if plsql else 32767 if self.level >= 15 else 4000
+        longest = 2**31 if plsql else self.longest
         # Older releases think of what a text could become in the database's character set.
         growth = 3 if self.engine.encoding == "euc_jp" and self.level < 15 else 1
         for place, bind in enumerate(binds):
