@@ -154,7 +154,7 @@ void TOCICommand::SetMaxSizes(const TOraParamDesc& param, void* bind, int32_t si
 
 void TOCICommand::ExecutePrepared() {
     rowId_.clear();
-    rowsProcessed_ = fetchedRows_ = 0;
+    rowsProcessed_ = fetchedRows_ = RowsProcessed = 0;
     bool autoCommit = AutoCommit && oraConnection_->AutoCommit && sqlType_ != SqlSelect;
     bool commitsItself = autoCommit;
     for (size_t i = 0; i < Params().Count(); ++i) {
@@ -207,12 +207,13 @@ int32_t TOCICommand::Run(uint32_t mode) {
         if (GetCursorState() != csInactive) SetCursorState(before);
         throw;
     }
-    fetchedRows_ = 0;
+    fetchedRows_ = cursor_->RowCount = 0;
     if (mode == oci::ModeDescribeOnly) {
         SetCursorState(before);
         return status;
     }
     rowsProcessed_ = StmtAttr(oci::AttrRowCount);
+    RowsProcessed = int32_t(std::min<int64_t>(rowsProcessed_, INT32_MAX));
     if (sqlType_ == SqlUnknown) sqlType_ = uint16_t(StmtAttr(oci::AttrSqlFunction));
     SetCursorState(csExecuted);
     for (size_t i = 0; i < Params().Count(); ++i) {
@@ -223,6 +224,7 @@ int32_t TOCICommand::Run(uint32_t mode) {
         bool isOpen = !svcCtx_->Home.Has(9100) ||
                       svcCtx_->GetAttr(cursor.GetOCIStmt(), oci::HandleStmt, oci::AttrStmtState) == executed;
         cursor.State = isOpen ? csExecuted : csInactive;
+        cursor.RowCount = 0;
     }
     return status;
 }
@@ -366,7 +368,8 @@ uint32_t TOCICommand::FetchRows(uint32_t rows) {
     if (status != oci::NoData) Check(status);
     if (GetCursorState() <= csPrepared) return 0;  // closed by who was told of a warning
     // The count has 32 bits; a long query passes that more than once.
-    uint32_t fetched = std::min(StmtAttr(oci::AttrRowCount) - uint32_t(fetchedRows_), rows);
+    const uint32_t before = std::exchange(cursor_->RowCount, StmtAttr(oci::AttrRowCount));
+    const uint32_t fetched = std::min(cursor_->RowCount - before, rows);
     fetchedRows_ += fetched;
     if (status == oci::NoData) SetCursorState(csFetched);
     else if (GetCursorState() < csFetching) SetCursorState(csFetching);

@@ -87,6 +87,7 @@ void TOraCursor::FreeStmt() noexcept {
 void TOraCursor::FreeCursor() noexcept {
     FreeStmt();
     svcCtx_.reset();
+    RowCount = 0;
 }
 
 }  // namespace lumaris

@@ -33,6 +33,7 @@ public:
     void SetPrefetchRows(uint32_t rows);
 
     TCursorState State = csInactive;
+    uint32_t RowCount = 0;  // as the call interface told it behind the last fetch since the execution
     bool CanFetch() const { return State == csExecuted || State == csFetching || State == csFetchingAll; }
 
     void FreeCursor() noexcept;

@@ -125,7 +125,9 @@ void TOCIRecordSet::ExecuteAndFetch(bool reopen) {
     TOCICommand& command = Command();
     const TEpoch::TMark mark = rows_.Mark();
     if (!Prepared() && command.GetCursorState() == csInactive) InternalPrepare();
-    if (command.GetCursorState() != csExecuted) ExecuteCommand(command.BatchIters, command.BatchOffset);
+    // A cursor that was given to the command is read on from where it stands.
+    const bool isOpen = !command.IsOwnCursor() && command.GetCursor()->CanFetch();
+    if (!isOpen && command.GetCursorState() != csExecuted) ExecuteCommand(command.BatchIters, command.BatchOffset);
     if (!mark.IsCurrent()) return;
     if (!RowsReturn()) throw EError("SQL statement doesn't return rows");
     if (NeedDescribeFields() || !(reopen || Prepared())) InitFields();

@@ -548,7 +548,7 @@ TEST_P(EveryWay, OutputsAreWhatTheStatementSets) {
 TEST_P(EveryWay, EachRunOfAnArrayHasItsOutputs) {
     constexpr int32_t first = 1, runs = 3;
     const std::pair<uint16_t, const char*> types[] = {
-        {fdtInt32, "number(9)"},  {fdtString, "varchar2(9)"},      {fdtWideString, "nvarchar2(9)"},
+        {fdtInt32, "number(9)"},  {fdtString, "varchar2(9)"},    {fdtWideString, "nvarchar2(9)"},
         {fdtMemo, "varchar2(9)"}, {fdtWideMemo, "nvarchar2(9)"}, {fdtOraClob, "clob"},
     };
     for (auto& [type, column] : types) {
@@ -600,6 +600,7 @@ TEST_P(EveryWay, MoreRowsMayReturnThanThereIsRoomFor) {
             param.SetArraySize(size);
             command.Execute();
             EXPECT_EQ(command.GetRowsProcessed(), 50);
+            EXPECT_EQ(command.GetProp(TQVCommand::PropRowsProcessed).AsInt32(), 50);
             if (size == 1) { EXPECT_EQ(param.GetValue().AsText(), "50"); }
         }
     }
@@ -735,6 +736,28 @@ TEST_P(EveryWay, PreparedStatementsOutliveTheirSession) {
     rows.Unprepare();
     insert.Unprepare();
     Run("drop table p");
+}
+
+TEST_P(EveryWay, CursorsAreReadOnWhereTheyStand) {
+    TOCIRecordSet outer;
+    outer.SetConnection(&Connection);
+    outer.SetSQL("select cursor(select level from dual connect by level <= 30) c from dual");
+    outer.Open();
+    outer.GetNextRecord();
+    TRef<TOraCursor> cursor(
+        static_cast<TOraCursor*>(outer.GetFieldObject(outer.FieldDescs()[0], outer.CurrentRecord())));
+    for (int32_t number = 1; number <= 30;) {
+        TOCIRecordSet rows;  // each reads one block
+        rows.SetConnection(&Connection);
+        rows.SetProp(TQVRecordSet::PropFetchRows, 10);
+        rows.Command().SetCursor(cursor);
+        rows.Open();
+        EXPECT_EQ(rows.GetRecordCount(), 10);
+        for (int i = 0; i < 10; ++i) {
+            rows.GetNextRecord();
+            EXPECT_EQ(rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()).AsInt32(), number++);
+        }
+    }
 }
 
 TEST_P(EveryWay, CursorsGoBackToTheServer) {
