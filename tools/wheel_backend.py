@@ -36,9 +36,13 @@ def compile_module():
     environment = {"CMAKE_BUILD_PARALLEL_LEVEL": str(os.cpu_count()), **os.environ}
     if shutil.which("ninja"):
         environment.setdefault("CMAKE_GENERATOR", "Ninja")
-    subprocess.run(["cmake", "-S", root, "-B", build, "-Wno-dev", "-DCMAKE_BUILD_TYPE=Release",
-                    f"-DLUMARIS_PYTHON_INCLUDE={sysconfig.get_path('include')}",
-                    *shlex.split(os.environ.get("CMAKE_ARGS", ""))], check=True, env=environment)
+    configure = ["cmake", "-S", root, "-B", build, "-Wno-dev", "-DCMAKE_BUILD_TYPE=Release",
+                 f"-DLUMARIS_PYTHON_INCLUDE={sysconfig.get_path('include')}",
+                 *shlex.split(os.environ.get("CMAKE_ARGS", ""))]
+    if subprocess.run(configure, env=environment).returncode:
+        # Perhaps the folder was copied with the project, or made by other tools: CMake takes neither.
+        shutil.rmtree(build, ignore_errors=True)
+        subprocess.run(configure, check=True, env=environment)
     subprocess.run(["cmake", "--build", build, "--target", "oracle_module"], check=True, env=environment)
     return (build / "module" / "oracle.so").read_bytes()
 

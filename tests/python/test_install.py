@@ -42,6 +42,9 @@ class InstallTest(unittest.TestCase):
             copy, target = pathlib.Path(folder, "copy"), pathlib.Path(folder, "target")
             shutil.copytree(ROOT, copy, symlinks=True,
                             ignore=shutil.ignore_patterns(".git", "build*", "__pycache__"))
+            # A build folder that was copied along belongs to another place.
+            (copy / "build" / "wheel").mkdir(parents=True)
+            (copy / "build" / "wheel" / "CMakeCache.txt").write_text(f"CMAKE_HOME_DIRECTORY:INTERNAL={folder}/first\n")
             # The compiler's cache knows these sources already, if the options are the same.
             warnings = os.environ.get("LUMARIS_WERROR") or ("ON" if os.environ.get("CI") else "")
             self.run_python("-c", BUILD, folder, cwd=copy, env=os.environ | {
