@@ -119,14 +119,14 @@ void TPythonConnection::Close() {
     if (core_->Pool) {
         steps.Run([&] { TQVConnectionPool::Return(std::move(core_), limit); });  // rolls back
     } else if (IsConnected()) {
-        // The server of a lost session has rolled back by itself. What a silent one does, nobody knows; its
-        // failures have no server's number.
+        // The server of a lost session has rolled back by itself. A silent one may still hold everything.
         auto run = [&](auto step) {
             steps.Run([&] {
                 try {
                     step();
                 } catch (const EOraError& error) {
-                    if (error.ErrorCode() < 0 || core_->CheckIsValid()) throw;
+                    const bool isSilent = std::string_view(error.what()).starts_with("NET: Connection timed out");
+                    if (isSilent || core_->CheckIsValid()) throw;
                 }
             });
         };

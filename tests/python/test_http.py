@@ -41,6 +41,12 @@ class HttpTunnelTest(unittest.TestCase):
             with self.subTest(others), self.assertRaisesRegex(oracle.OperationalError, "HttpUrl"):
                 oracle.connect(**parameters(self.server, UseHttp=True, **others))
 
+    def test_a_connection_is_closed_also_without_its_web_server(self):
+        with launch.Tunnel() as script:
+            connection = self.connect(script, Autocommit=False)
+            connection.cursor().execute("begin null; end;")
+        connection.close()
+
     def test_few_requests(self):
         with launch.Tunnel() as script:
             cursor = self.connect(script).cursor()
