@@ -49,6 +49,9 @@ std::string TextOf(const uint8_t* value, int32_t length, uint16_t dataType) {
     return Utf16ToUtf8(text);
 }
 
+// Bytes are compared with a text by those of the text.
+bool IsTextOrBytes(const TVariant& value) { return value.IsText() || value.Is<TBytes>(); }
+
 int CompareVariantFields(const TVariant& key, const TVariant& value, TCompareOptions options) {
     const auto *keyBytes = key.Get<TBytes>(), *bytes = value.Get<TBytes>();
     const auto isNumber = [](const TVariant& v) {
@@ -82,7 +85,7 @@ __int128 WideInteger(const TVariant& value) {
 }
 
 int CompareVariants(const TVariant& a, const TVariant& b) {
-    if (a.IsText() && b.IsText()) return Order(a.AsText().compare(b.AsText()), 0);
+    if (IsTextOrBytes(a) && IsTextOrBytes(b)) return Order(a.AsText().compare(b.AsText()), 0);
     if (a.Is<TSQLTimeStamp>() && b.Is<TSQLTimeStamp>())
         return CompareSQLTimeStamps(*a.Get<TSQLTimeStamp>(), *b.Get<TSQLTimeStamp>());
     if (a.Is<TSQLTimeStampOffset>() && b.Is<TSQLTimeStampOffset>())
@@ -98,7 +101,7 @@ bool VariantsEqual(const TVariant& a, const TVariant& b) {
     const auto isNumber = [](const TVariant& v) {
         return v.IsInteger() || v.Is<float>() || v.Is<double>() || v.Is<TCurrency>() || v.Is<TBcd>() || IsDate(v);
     };
-    if (isNumber(a) && isNumber(b)) return CompareVariants(a, b) == 0;
+    if ((isNumber(a) && isNumber(b)) || (IsTextOrBytes(a) && IsTextOrBytes(b))) return CompareVariants(a, b) == 0;
     const TVariant &text = a.IsText() ? a : b, &other = a.IsText() ? b : a;
     if (!text.IsText() || !isNumber(other)) return a == b;
     double number;

@@ -12,7 +12,7 @@ __int128 WideInteger(const TVariant& value);  // of any integer kind, signed or 
 // Days since 1899-12-30 (TDateTime::Days) by the moment they mean, also before that day.
 // Equal when less than a millisecond apart.
 int CompareDates(double a, double b);
-// Texts by their codes, dates by time, anything else as numbers, text among them.
+// Texts and bytes by their codes, dates by time, anything else as numbers, text among them.
 int CompareVariants(const TVariant& a, const TVariant& b);
 // By value, whatever the kinds: 1 and 1.0, 12 and "12". Null equals only null, and an
 // empty text only an empty text.

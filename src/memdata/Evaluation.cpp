@@ -161,7 +161,7 @@ private:
             case ntMoreEqual:
             case ntLessEqual: {
                 if (!a.HasValue() || !b.HasValue()) return false;
-                const int order = CompareVariants(Folded(a), Folded(b));
+                const int order = CompareVariants(Folded(a, b), Folded(b, a));
                 return type == ntMore        ? order > 0
                        : type == ntLess      ? order < 0
                        : type == ntMoreEqual ? order >= 0
@@ -171,14 +171,14 @@ private:
             case ntNotIn: {
                 const auto* items = b.Get<TVariantArray>();
                 if (!items) throw EVariantError("Invalid variant type cast");
-                a = Folded(a);
+                a = Folded(a, b);
                 const bool found = std::any_of((*items)->begin(), (*items)->end(), [&](const TVariant& item) {
-                    return Matches(type, a, IsDate(a) && item.IsText() ? ToDateLike(a, item) : Folded(item));
+                    return Matches(type, a, IsDate(a) && item.IsText() ? ToDateLike(a, item) : Folded(item, a));
                 });
                 return found == (type == ntIn);
             }
             default: {
-                const bool matches = Matches(type, Folded(a), Folded(b));
+                const bool matches = Matches(type, Folded(a, b), Folded(b, a));
                 return matches == (type == ntEqual || type == ntLike);
             }
         }
@@ -193,8 +193,14 @@ private:
         return VariantsEqual(a, item);
     }
 
-    TVariant Folded(const TVariant& value) const {
-        return data_.FilterCaseInsensitive && value.IsText() ? TVariant(UpperText(value.AsText())) : value;
+    // Bytes have letters only beside texts, and those of UTF-8 only where all of them are UTF-8.
+    TVariant Folded(const TVariant& value, const TVariant& other) const {
+        if (!data_.FilterCaseInsensitive) return value;
+        if (value.IsText()) return UpperText(value.AsText());
+        if (!value.Is<TBytes>() || other.Is<TBytes>()) return value;
+        const std::string text = value.AsText();
+        const bool isUtf8 = Utf16ToUtf8(Utf8ToUtf16(text)) == text;
+        return TVariant(isUtf8 ? UpperText(text) : AsciiUpper(text)).AsBytes();
     }
 
     TVariant Function(const TExpressionNode& node) {

@@ -161,6 +161,39 @@ TEST_F(Filters, TheirOwnWays) {
     EXPECT_EQ(Kept("LOWER(NAME) = 'abc'"), "1");
 }
 
+TEST(ByteFilters, TextsMeanTheirBytes) {
+    const auto bytes = [](std::string_view text) { return TVariant(text).AsBytes(); };
+    TTestData data({{"ID", fdtInt32}, {"V", fdtVarBytes, 9}, {"E", fdtExtVarBytes, 9}, {"B", fdtBlob}});
+    for (auto& [id, text] : {std::pair(1, "abc"), {2, "äbd"}, {4, "\xFF"}})
+        data.Add({id, bytes(text), bytes(text), bytes(text)});
+    data.Add({3, TNull(), TNull(), TNull()});
+    const struct {
+        const char *Filter, *Kept, *KeptInAnyCase;
+    } cases[] = {
+        {"X = 'abc'", "1", "1"},   {"'abc' = X", "1", "1"}, {"X <> 'abc'", "243", "243"},
+        {"X = 'ÄBD'", "", "2"},    {"X = '?'", "", ""},     {"X IN ('abc', 'ÄBD')", "1", "12"},
+        {"X > 'abc'", "24", "24"}, {"'abd' > X", "1", "1"}, {"X BETWEEN 'ab' AND 'az'", "1", "1"},
+        {"X LIKE 'A%'", "", "1"},  {"X IS NULL", "3", "3"}, {"X = V", "1243", "1243"},
+        {"X >= V", "124", "124"},  {"X = 5", "", ""},
+    };
+    for (bool exact : {false, true}) {
+        data.FilterNoPartialCompare = exact;
+        for (bool inAnyCase : {false, true}) {
+            data.FilterCaseInsensitive = inAnyCase;
+            for (const char* field : {"V", "E", "B"}) {
+                for (const auto& test : cases) {
+                    std::string filter = test.Filter, ids;
+                    filter.replace(filter.find('X'), 1, field);
+                    data.SetFilterText(filter);
+                    data.FilterUpdated();
+                    for (const std::string& id : data.Column(0)) ids += id;
+                    EXPECT_EQ(ids, inAnyCase ? test.KeptInAnyCase : test.Kept) << filter << exact << inAnyCase;
+                }
+            }
+        }
+    }
+}
+
 TEST(UnsignedFilters, LargeNumbersKeepTheirSign) {
     TTestData data({{"ID", fdtInt32}, {"N", fdtUInt64}});
     data.Add({1, uint64_t(5)});
