@@ -66,15 +66,28 @@ public:
     virtual void ClearFields();
 
     // --- Records and position. Without a buffer the functions only move. ---
+
+    // Copies the bytes: the values that they point at stay the record's. A copy that is to be edited
+    // needs its own of all but the blobs, which it shares with the record until it is posted:
+    //
+    //     data.GetRecord(old);
+    //     TRecordBuffer edited(old);
+    //     data.CreateComplexFields(edited, false);
+    //     data.CopyComplexFields(old, edited, false);
     virtual void GetRecord(uint8_t* record) = 0;
     virtual void GetNextRecord(uint8_t* record = nullptr) = 0;
     virtual void GetPriorRecord(uint8_t* record = nullptr) = 0;
     virtual void PutRecord(const uint8_t* record) = 0;
+    // The new record takes the buffer's values over: the caller doesn't free them. When an error is
+    // raised they are still the caller's, for FreeComplexFields with the blobs.
     virtual void AppendRecord(uint8_t* record) = 0;
     virtual void InsertRecord(uint8_t* record) = 0;
+    // The part of PostRecord that writes: the values from before, blobs aside, are the caller's then.
     virtual void UpdateRecord(uint8_t* record) = 0;
     virtual void DeleteRecord() = 0;
-    // Ends an edit of the current record: its blobs keep their changes, or lose them.
+    // Ends an edit of the current record: its blobs keep their changes, or lose them. A post takes the
+    // other values of the edited copy over and frees those from before; when it raises an error, they
+    // are still the caller's, for CancelRecord, which frees them.
     virtual void PostRecord(uint8_t* record);
     virtual void CancelRecord(uint8_t* record);
     // Gives the current record its own copies of the source's values, blobs aside.

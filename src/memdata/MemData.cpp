@@ -355,6 +355,7 @@ void TMemData::InsertRecord(uint8_t* record) {
     try {
         PutRecord(record);
         OmitRecord(item);
+        MoveSortedItem(item);
     } catch (...) {  // the values are still the caller's
         LeaveItem(item);
         list_->Remove(item);
@@ -362,7 +363,6 @@ void TMemData::InsertRecord(uint8_t* record) {
         throw;
     }
     CommitBlobs(record);
-    MoveSortedItem(item);
     if (CachedUpdates()) AddCacheItem(item);
 }
 
@@ -379,11 +379,12 @@ void TMemData::UpdateRecord(uint8_t* record) {
     }
 
     oldValuesMode_ = false;
-    const bool moves = !IndexFields().empty() && CompareRecords(record, currentItem_->Record()) != 0;
     const TBytes old(currentItem_->Record(), currentItem_->Record() + RecordSize());
-    PutRecord(record);
     try {
+        const bool moves = !IndexFields().empty() && CompareRecords(record, currentItem_->Record()) != 0;
+        PutRecord(record);
         OmitRecord(currentItem_);
+        if (moves) MoveSortedItem(currentItem_);
     } catch (...) {  // the new values are still the caller's
         if (isFirstChange) {
             RemoveCacheItem(FindCacheItem(currentItem_));
@@ -394,7 +395,6 @@ void TMemData::UpdateRecord(uint8_t* record) {
         throw;
     }
     if (CachedUpdates()) KeepBlobs(currentItem_);
-    if (moves) MoveSortedItem(currentItem_);
 }
 
 void TMemData::PostRecord(uint8_t* record) {

@@ -138,7 +138,8 @@ public:
     void SetBlob(const TFieldDesc& field, uint8_t* record, TRef<TBlob> blob);  // BlobText.h reads and writes
 
     // --- Record buffers. A buffer owns one reference of every value it points at, and
-    //     gives them up (FreeComplexFields) before the data closes. ---
+    //     gives them up before the data closes: to a record (Data.h), or with
+    //     FreeComplexFields. ---
     //
     // A fresh record: no values, every field null.
     virtual void InitRecord(uint8_t* record);
@@ -198,7 +199,7 @@ private:
 };
 
 // A record buffer of a caller, with room for the calculated fields. It owns its bytes,
-// not the values they point at: those go with TRecordFormat::FreeComplexFields.
+// not the values they point at: those go to a record, or with FreeComplexFields.
 class TRecordBuffer {
 public:
     explicit TRecordBuffer(const TRecordFormat& format);

@@ -192,6 +192,25 @@ TEST(Cache, AViewThatFailsToCloseKeepsNoneOpen) {
     EXPECT_EQ(data.GetRecordCount(), 0);
 }
 
+TEST(Cache, AnOrderThatFailsLeavesTheRecordToItsCaller) {
+    const TVariant list = std::make_shared<std::vector<TVariant>>();  // there is no order among lists
+    for (bool cached : {false, true}) {
+        TTestData data({{"V", fdtVariant}, {"S", fdtExtString, 9}, {"M", fdtMemo}});
+        data.SetIndexFieldNames("V");
+        data.Add({list, "a", "a"});
+        data.Add({1, "b", "b"});
+        data.SetCachedUpdates(cached);
+        TRecordBuffer record(data);
+        data.Fill(record, {list, "x", "x"});
+        EXPECT_THROW(data.AppendRecord(record), EError);
+        data.FreeComplexFields(record, true);
+        data.SetRecNo(1);
+        EXPECT_THROW(data.Edit(0, list), EError);
+        EXPECT_EQ(data.Column(1), (std::vector<std::string>{"b", "a"}));
+        EXPECT_FALSE(data.GetUpdatesPending());
+    }
+}
+
 TEST(Cache, AFilterThatFailsLeavesTheRecordToItsCaller) {
     TTestData data({{"K", fdtInt32}, {"S", fdtExtString, 9}, {"M", fdtMemo}});
     data.Add({1, "7", "m"});
