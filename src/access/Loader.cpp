@@ -2,6 +2,7 @@
 
 #include "access/Connection.h"
 #include "access/Messages.h"
+#include "memdata/ValueHelpers.h"
 
 namespace lumaris {
 
@@ -79,6 +80,16 @@ void TQVLoader::PutColumnData(int32_t column, int32_t row, const TVariant& value
     DoPutColumnData(column, row, value);
 }
 
+void TQVLoader::SetParamItem(TParamDesc& param, int32_t item, const TQVLoaderColumn& column, const TVariant& value) {
+    try {
+        param.SetItemValue(item, value);
+    } catch (const EConvertError&) {
+        // A date, or more digits than a decimal holds: the float that the column is shown as.
+        if (column.DataType != fdtFloat) throw;
+        param.SetItemValue(item, value.AsDouble());
+    }
+}
+
 void TQVLoader::Reset() {
     lastRow_ = -1;
     loadedRows_ = 0;
@@ -98,7 +109,7 @@ void TQVSimpleLoader::InternalPrepare() {
     command_->SetSQL("INSERT INTO " + info.NormalizeName(TableName) + "(" + names + ") VALUES (" + markers + ")");
     for (size_t i = 0; i < Columns().size(); ++i) {
         TParamDesc& param = command_->Params()[i];
-        param.SetDataType(Columns()[i]->DataType);
+        param.SetColumnType(Columns()[i]->DataType, Columns()[i]->SubDataType);
         param.SetSize(Columns()[i]->Size);
         param.SetParamType(pdInput);
     }
@@ -110,8 +121,11 @@ void TQVSimpleLoader::PutColumnData(int32_t column, int32_t row, const TVariant&
     TQVLoader::PutColumnData(column, row, value);
 }
 
-void TQVSimpleLoader::DoPutColumnData(int32_t column, int32_t, const TVariant& value) {
-    command_->Params()[size_t(column)].SetValue(value);
+void TQVSimpleLoader::DoPutColumnData(int32_t index, int32_t, const TVariant& value) {
+    const TQVLoaderColumn& column = *Columns()[size_t(index)];
+    // Bytes that are shown as text have the form of hex digits.
+    const bool isDigits = value.Is<TBytes>() && column.SubDataType == fdtVarBytes && IsTextType(column.DataType);
+    SetParamItem(command_->Params()[size_t(index)], 0, column, isDigits ? TVariant(HexDigitsOf(value)) : value);
 }
 
 void TQVSimpleLoader::Flush() {

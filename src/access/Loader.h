@@ -75,6 +75,7 @@ protected:
     virtual void InternalPrepare() {}
     virtual void DoPutColumnData(int32_t column, int32_t row, const TVariant& value) = 0;
     virtual bool CanPutColumnData() const { return true; }
+    static void SetParamItem(TParamDesc& param, int32_t item, const TQVLoaderColumn& column, const TVariant& value);
 
     int32_t lastRow_ = -1;  // the one being filled, from 0
     int32_t loadedRows_ = 0;

@@ -40,6 +40,8 @@ public:
     // A new data type, size or array size drops the values of an array.
     virtual void SetDataType(uint16_t dataType);
     virtual void SetSubDataType(uint16_t subDataType) { subDataType_ = subDataType; }
+    // The types of a column's field. Drivers choose what keeps every digit and character.
+    virtual void SetColumnType(uint16_t dataType, uint16_t /*subDataType*/) { SetDataType(dataType); }
     virtual void SetParamType(TParamDirection paramType) { paramType_ = paramType; }
     virtual void SetSize(int32_t size);
     virtual void SetArraySize(int32_t arraySize);

@@ -49,6 +49,10 @@ constexpr bool IsStructuredType(uint16_t type) {
 constexpr bool IsOpaqueType(uint16_t type) {
     return type == fdtUndefined || type == fdtLabel;
 }
+// By the sub type: NUMBER and FLOAT, which hold more digits than the float that they are shown as.
+constexpr bool IsNumberColumn(uint16_t subType) {
+    return subType == fdtNumber || subType == fdtNumberFloat || subType == fdtFloat;
+}
 constexpr bool IsNationalType(uint16_t type) { return type >= fdtFixedNChar && type <= fdtNClob; }
 
 // clang-format on

@@ -1,6 +1,7 @@
 #include "oracle/Loader.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "access/Messages.h"
 #include "base/Text.h"
@@ -17,13 +18,14 @@ namespace lumaris {
 namespace {
 
 constexpr int32_t InsertRowCount = 200;
+constexpr size_t LongestNumber = 80;  // as text
 
 bool IsTimeColumn(uint16_t type) {
     return (type >= fdtDate && type <= fdtSQLTimeStamp) || (type >= fdtTimeStamp && type <= fdtTimeStampLTZ);
 }
 bool IsLargeColumn(uint16_t type) { return IsLongType(type) || IsLobType(type); }
 // Of the column itself, whatever it is shown as.
-bool IsNumberColumn(const TQVLoaderColumn& column) {
+bool HoldsNumbers(const TQVLoaderColumn& column) {
     auto isNumber = [](uint16_t type) {
         return (IsNumberType(type) && type != fdtBoolean) || (type >= fdtNumber && type <= fdtBinaryDouble);
     };
@@ -41,6 +43,17 @@ bool IsTextColumn(const TQVLoaderColumn& column) {
 TBytes RawOf(const TVariant& value) {
     auto* bytes = value.Get<TBytes>();
     return bytes ? *bytes : HexToBytes(HexDigitsOf(value));
+}
+
+// Of a column that is shown as a float, with the digits that this would lose.
+std::string NumberText(const TVariant& value) {
+    const double real = value.AsDouble();  // refuses what is no number
+    if (value.IsText() || value.IsInteger() || value.Is<TBcd>() || value.Is<TCurrency>()) {
+        std::string text = value.AsText();
+        if (text.size() <= LongestNumber) return text;
+    }
+    char text[32];
+    return {text, std::to_chars(text, text + sizeof text, real).ptr};
 }
 
 std::string_view FirstCharacters(std::string_view text, size_t count) {
@@ -62,7 +75,9 @@ TExternalForm FormOf(const TQVLoaderColumn& column) {
         case fdtUInt8:
         case fdtUInt16:
         case fdtUInt32: return {oci::TypeUnsigned, 4};
-        case fdtFloat: return {oci::TypeFloat, 8};
+        case fdtFloat:
+            if (IsNumberColumn(column.SubDataType)) break;
+            return {oci::TypeFloat, 8};
         case fdtDate:
         case fdtTime:
         case fdtDateTime: return {oci::TypeDate, OraDateSize};
@@ -80,8 +95,7 @@ TExternalForm FormOf(const TQVLoaderColumn& column) {
     if (IsRawColumn(column)) return {oci::TypeRaw, size ? size : 2000};
     if (IsTextColumn(column)) return {oci::TypeChar, size ? 4 * size : 80};
     // Other numbers go as decimal text, for a float would lose digits; intervals and the like too.
-    constexpr size_t longestNumber = 80;
-    return {oci::TypeChar, std::max(4 * size, longestNumber)};
+    return {oci::TypeChar, std::max(4 * size, LongestNumber)};
 }
 
 bool IsTimeStamp(uint16_t externalType) {
@@ -161,7 +175,8 @@ void TOCILoader::PrepareInsert() {
     batchRows_ = InsertRowCount;
     for (size_t i = 0; i < Columns().size(); ++i) {
         TParamDesc& param = insert_.Params()[i];
-        param.SetDataType(IsRawColumn(Column(i)) ? uint16_t(fdtVarBytes) : Columns()[i]->DataType);
+        param.SetColumnType(IsRawColumn(Column(i)) ? uint16_t(fdtVarBytes) : Columns()[i]->DataType,
+                            Columns()[i]->SubDataType);
         param.SetParamType(pdInput);
         param.SetSize(IsLargeColumn(Columns()[i]->DataType) ? 0 : Columns()[i]->Size);
         param.SetNational(Column(i).National);
@@ -308,14 +323,15 @@ TOCILoader::TCell TOCILoader::Store(const TOCILoaderColumn& column, uint8_t* slo
         case oci::TypeRaw: return StoreBytes(column, slot, RawOf(value));
         default: break;
     }
-    if (date || stamp) {
+    const bool isNumber = column.DataType == fdtFloat || (column.DataType == fdtNumber && value.Is<double>());
+    if ((date || stamp) && !isNumber) {
         TSQLTimeStamp t = date ? ToSQLTimeStamp(*date) : *stamp;
         TOCIDateTime time(dtTimeStamp);
         time.Construct(t.Year, t.Month, t.Day, t.Hour, t.Minute, t.Second, t.Fractions * 1000);
         return StoreText(column, slot, time.ToText(FormatModel(column)));
     }
-    std::string text = value.AsText();
-    if (!value.IsText() || IsNumberColumn(column)) {
+    std::string text = isNumber ? NumberText(value) : value.AsText();
+    if (!value.IsText() || HoldsNumbers(column)) {
         // The session reads numbers with its own decimal point.
         const std::string& characters = oraConnection_->GetNlsParam(nlsNumericCharacters);
         if (!characters.empty()) std::replace(text.begin(), text.end(), '.', characters[0]);
@@ -412,7 +428,7 @@ void TOCILoader::DoPutColumnData(int32_t index, int32_t row, const TVariant& val
     TOCILoaderColumn& column = Column(size_t(index));
     if (!DirectPath) {
         const bool isDigits = IsRawColumn(column) && IsTextType(column.DataType) && value.HasValue();
-        insert_.Params()[size_t(index)].SetItemValue(item, isDigits ? TVariant(RawOf(value)) : value);
+        SetParamItem(insert_.Params()[size_t(index)], item, column, isDigits ? TVariant(RawOf(value)) : value);
         filled_[size_t(item) * Columns().size() + size_t(index)] = true;
         return;
     }

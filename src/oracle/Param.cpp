@@ -102,6 +102,12 @@ void TOraParamDesc::SetSubDataType(uint16_t subDataType) {
     subDataType_ = subDataType;
 }
 
+void TOraParamDesc::SetColumnType(uint16_t dataType, uint16_t subDataType) {
+    SetDataType(dataType == fdtFloat && IsNumberColumn(subDataType) ? uint16_t(fdtNumber) : dataType);
+    SetSubDataType(subDataType);
+    SetNational(IsNationalType(subDataType));
+}
+
 void TOraParamDesc::SetParamType(TParamDirection paramType) {
     if (paramType == pdOutput && paramType_ == pdResult) return;
     if (paramType == pdResult && GetCommand()) {

@@ -462,12 +462,19 @@ TEST(DirectPath, HandsOverWhatTheColumnHolds) {
         int32_t Size;
         TVariant Value;
         std::string Loaded;
+        uint16_t SubType = 0;
     } cases[] = {
         {fdtString, 5, "Grüße, gut", "Grüße"},
         {fdtOraClob, 0, std::string(3500, 'x'), std::string(3500, 'x')},  // more than the stream takes
         {fdtNumber, 0, "2.5", "2,5"},
         {fdtNumber, 0, 2.5, "2,5"},
         {fdtNumber, 0, "-12345678901234567890123456789012345678.9", "-12345678901234567890123456789012345678,9"},
+        {fdtNumber, 0, 0x1p53 - 1, "9007199254740991"},
+        {fdtFloat, 0, int64_t(9007199254740993), "9007199254740993", fdtNumber},
+        {fdtFloat, 0, "12345678901234567890123.5", "12345678901234567890123,5", fdtNumberFloat},
+        {fdtFloat, 0, 2.5, "2,5", fdtFloat},
+        {fdtFloat, 0, TDateTime{45356.5}, "45356,5", fdtNumber},
+        {fdtFloat, 0, "hello", refused, fdtNumber},
         {fdtVarBytes, 3, TBytes{'A', 'B'}, "AB"},
         {fdtVarBytes, 3, "4142", "AB"},
         {fdtVarBytes, 3, "hello", refused},
@@ -475,14 +482,14 @@ TEST(DirectPath, HandsOverWhatTheColumnHolds) {
         {fdtTimeStamp, 0, TSQLTimeStamp{2024, 2, 29, 1, 2, 3, 456789}, "29.02.2024 01:02:03.456789"},
         {fdtIntervalDS, 2, "+03 04:05:06.500000", "+03 04:05:06.500000"},
     };
-    for (auto& [type, size, value, loaded] : cases) {
+    for (auto& [type, size, value, loaded, subType] : cases) {
         SCOPED_TRACE(loaded);
         library.Loaded.clear();
         TOCILoader loader;
         loader.SetConnection(&connection);
         loader.TableName = "t";
         loader.AddColumn("id", fdtInt32);
-        loader.AddColumn("value", type, size);
+        loader.AddColumn("value", type, size).SubDataType = subType;
         loader.Prepare();
         loader.PutColumnData(0, 1, 1);
         if (loaded == refused) {

@@ -1041,7 +1041,7 @@ TEST_F(EndToEnd, LoadedColumnsKeepTheirValues) {
             loader->PutColumnData(0, row, row);
             if (row != 1 && row != 200) continue;
             loader->PutColumnData(1, row, "name " + std::to_string(row));
-            loader->PutColumnData(2, row, loader == &arrays ? TVariant(TBytes{0x41, 0x42}) : TVariant("4142"));
+            loader->PutColumnData(2, row, row == 1 ? TVariant(TBytes{0x41, 0x42}) : TVariant("4142"));
             loader->PutColumnData(3, row, "body " + std::to_string(row));
         }
         loader->FlushPending();
@@ -1059,6 +1059,72 @@ TEST_F(EndToEnd, LoadedColumnsKeepTheirValues) {
     }
     fields.Close();
     Run("drop table kept");
+}
+
+// Whatever the columns are shown as.
+TEST_P(EveryWay, LoadedValuesKeepEveryDigit) {
+    const struct {
+        const char* Type;
+        TVariant Value;
+        std::string Loaded;
+    } cases[] = {
+        {"number(18)", int64_t(9007199254740993), "9007199254740993"},
+        {"number", "12345678901234567890123.5", "12345678901234567890123.5"},
+        {"number", UINT64_MAX, "18446744073709551615"},
+        {"number(20,4)", BcdFromText("1234567890123456.7891"), "1234567890123456.7891"},
+        {"float", int64_t(9007199254740993), "9007199254740993"},
+        {"number", "0." + std::string(60, '3'), ".3333333333333333"},  // more than a NUMBER holds
+        {"number", TDateTime{45356.5}, "45356.5"},
+        {"binary_double", 1e300, "1E300"},
+    };
+    for (const auto& test : cases) {
+        const bool isReal = test.Value.Is<double>();
+        Run(Format("create table digits (x %s)", test.Type));
+        TOCIRecordSet fields;
+        fields.SetConnection(&Connection);
+        fields.SetSQL("select * from digits");
+        fields.Open();
+        TOCILoader arrays;
+        arrays.DirectPath = false;
+        TQVSimpleLoader rows;
+        for (TQVLoader* loader : std::initializer_list<TQVLoader*>{&arrays, &rows}) {
+            SCOPED_TRACE(testing::Message() << test.Type << (loader == &rows));
+            loader->SetConnection(&Connection);
+            loader->TableName = "digits";
+            loader->AddColumns(fields.FieldDescs());
+            loader->Prepare();
+            loader->PutColumnData(0, 1, test.Value);
+            loader->FlushPending();
+            loader->Finish();
+            EXPECT_EQ(Ask(isReal ? "select x from digits" : "select to_char(x) from digits"), test.Loaded);
+            Run("delete from digits");
+        }
+        fields.Close();
+        Run("drop table digits");
+    }
+}
+
+TEST_F(EndToEnd, LoadedNationalTextsKeepTheirCharacters) {
+    const TStandIn western({"--charset", "178"});
+    Connection.Disconnect();
+    Connection.Server = western.Address();
+    Connection.Connect();
+    Run("create table national (x nvarchar2(9))");
+    TOCIRecordSet fields;
+    fields.SetConnection(&Connection);
+    fields.SetSQL("select * from national");
+    fields.Open();
+    TQVSimpleLoader loader;
+    loader.SetConnection(&Connection);
+    loader.TableName = "national";
+    loader.AddColumns(fields.FieldDescs());
+    loader.Prepare();
+    loader.PutColumnData(0, 1, "Łódź");
+    loader.FlushPending();
+    loader.Finish();
+    EXPECT_EQ(Ask("select x from national"), "Łódź");
+    fields.Close();
+    Connection.Disconnect();
 }
 
 TEST_F(EndToEnd, NamesHaveTheServersLetterCase) {
