@@ -157,7 +157,7 @@ private:
 };
 
 // clang-format off
-const TOraParamDesc::TKind TOraParamDesc::TKind::Table[] = {
+constexpr TOraParamDesc::TKind TOraParamDesc::TKind::Table[] = {
     {fdtUnknown,       oci::TypeChar,      1, Sized, nullptr, GetNothing},  // a NULL
     {fdtString,        oci::TypeChar,      1, Sized, SetText, GetText},
     {fdtFixedChar,     oci::TypeFixedChar, 1, Sized, SetText, GetText},
@@ -217,7 +217,7 @@ const TOraParamDesc::TKind TOraParamDesc::TKind::Table[] = {
 const TOraParamDesc::TKind* TOraParamDesc::FindKind() const {
     // By data type, so that a value costs no search.
     static const auto kinds = [] {
-        std::array<const TKind*, 128> all{};
+        std::array<const TKind*, std::ranges::max(TKind::Table, {}, &TKind::DataType).DataType + 1> all{};
         for (const TKind& kind : TKind::Table) all[kind.DataType] = &kind;
         return all;
     }();
