@@ -1,6 +1,7 @@
 // A connection whose peer is two byte arrays, and the recorded sessions.
 #pragma once
 
+#include <cstdlib>
 #include <fstream>
 #include <vector>
 
@@ -77,10 +78,11 @@ struct TRecordedPacket {
     bool FromServer;
     TBytes Bytes;
 };
-// Empty when the recordings aren't there.
+// See docs/architecture.md. Empty when the recordings aren't there.
 inline std::vector<TRecordedPacket> ReadRecording(const std::string& name) {
     std::vector<TRecordedPacket> packets;
-    std::ifstream file(SOURCE_ROOT "/../shared/recordings/" + name);
+    const char* folder = std::getenv("LUMARIS_RECORDINGS");
+    std::ifstream file(std::string(folder && *folder ? folder : SOURCE_ROOT "/../shared/recordings") + "/" + name);
     for (std::string line; std::getline(file, line);)
         if (line.size() > 2) packets.push_back({line[0] == '<', FromHex(line.substr(2))});
     return packets;

@@ -124,18 +124,18 @@ class Client:
         self.capabilities = r.raw(r.u1())
         r.raw(r.u1())
         assert self.capabilities[7] == level - 6, self.capabilities
-        width = 2 if level > 12 else 1
+        width = 2 if level >= 13 else 1
         table = b"".join(n.to_bytes(width, "big") for n in (1, 1, 1, 0, 2, 2, 10, 0, 13, 0, 96, 96, 1, 0, 0))
         zone = b"\x80\0\0\0\x3c\x3c\0\x80" + bytes(6) + b"\x12"
         self.call(b"\x02\x69\x03\x69\x03\x02\x26" + bytes(38) + b"\x07" + bytes(7),
-                  zone + b"\xd0\x07" if level > 12 else b"", table)
+                  zone + b"\xd0\x07" if level >= 13 else b"", table)
         assert r.u1() == 2
-        if level > 12:
+        if level >= 13:
             assert r.raw(15) == zone
         assert r.raw(len(table)) == table
 
     def header(self, function):
-        return Writer().u1(3, function, 0, *([0] if self.level > 24 else []))
+        return Writer().u1(3, function, 0, *([0] if self.level >= 25 else []))
 
     def auth(self, function, user, pairs):
         w = self.header(function).u1(1).u(len(user), 0x101).u1(1).u(len(pairs)).u1(1, 1).clr(user.encode())
@@ -181,7 +181,7 @@ class Client:
             self.sealer.mix(self.key)
 
     def version(self):
-        self.call(self.header(59).u1(1).u(256).u1(1, 1, *([0] if self.level > 24 else [])))
+        self.call(self.header(59).u1(1).u(256).u1(1, 1, *([0] if self.level >= 25 else [])))
         assert self.reader.u1() == 8
         banner, number = self.reader.lf().decode(), self.reader.u()
         assert self.reader.u1() == 9
@@ -199,14 +199,14 @@ class Client:
         w = self.header(94).u(options, cursor).u1(int(bool(text))).u(len(data)).u1(1).u(13).u1(0, 0)
         w.u(0, 0, 2147483647 if not plsql else 32760).u1(int(bool(binds))).u(len(binds)).u1(0, 0, 0, 0, 0)
         w.u1(int(bool(defines))).u(len(defines)).u(0).u1(0, 1).u1(0, 0, 0, 0, 0)
-        w.extend(bytes(3 if self.level > 12 else 0) + bytes(7 if self.level > 24 else 0))
+        w.extend(bytes(3 if self.level >= 13 else 0) + bytes(7 if self.level >= 25 else 0))
         if text:
             w.clr(data)
         w.u(1 if text else 0, count, *[0] * 11)
         for kind, size, *rest in [*defines, *binds]:
             array, flags, prefetch = (rest + [0, 0, 0])[:3]
             w.u1(kind, 0x41 if array else 1, 0, 0).u(size, array, flags).lf(b"").u(0, 0).u1(1).u(prefetch)
-            if self.level > 24:
+            if self.level >= 25:
                 w.u1(0)
         for row in rows:
             self.write_row(w, binds, row)
@@ -245,7 +245,7 @@ class Client:
         w.u1(1).u(len(defines)).u1(0).u(0).u(1, count, 0, 0, 0, 0, 0)
         for kind, size in defines:
             w.u1(kind, 1, 0, 0).u(size, 0, 0).lf(b"").u(0, 0).u1(1).u(0)
-            if self.level > 24:
+            if self.level >= 25:
                 w.u1(0)
         self.call(w)
         self.columns, self.indicators = [(column[0], define[0]) for column, define in zip(columns, defines)], True
@@ -383,13 +383,13 @@ class Client:
             kind, _, precision, scale, size = r.u1(), r.u1(), r.u1(), r.scale(), r.u4()
             r.u4(), r.u4(), r.lf(), r.u2(), r.u2()
             r.u1(), r.u4()
-            if self.level > 24:
+            if self.level >= 25:
                 r.u4()
             nullable = r.u1()
             r.u1()
             columns.append((r.lf().decode(), kind, size, precision, scale, bool(nullable)))
             r.lf(), r.lf(), r.u2()
-            if self.level > 11:
+            if self.level >= 12:
                 r.u4()
         return columns
 

@@ -1,6 +1,7 @@
-"""The layouts against recorded sessions of real servers (../shared/recordings)."""
+"""The layouts against recorded sessions of real servers; see docs/architecture.md."""
 
 import hashlib
+import os
 import pathlib
 import unittest
 
@@ -10,7 +11,8 @@ from standin.crypto import aes_decrypt, unpad
 from standin.logon import Logon, des_hash
 from standin.marshal import Reader
 
-RECORDINGS = pathlib.Path(__file__).resolve().parents[3] / "shared" / "recordings"
+RECORDINGS = pathlib.Path(os.environ.get("LUMARIS_RECORDINGS")
+                          or pathlib.Path(__file__).resolve().parents[3] / "shared" / "recordings")
 
 
 class FixedReader(Reader):

@@ -69,7 +69,7 @@ def read_parameter(r, level):
         raise OraError(932, "an object type", "none")
     r.u2(), r.u2()          # its version, character set
     form, char_size = r.u1(), r.u4()
-    if level > 24:
+    if level >= 25:
         r.u1()
     return Parameter(kind, size, array, bool(flags & 0x2000000), form, char_size, object_type)
 
@@ -90,13 +90,13 @@ def read_execute(r: Reader, level):
         r.pointer()
     r.pointer()
     defines = r.u4()
-    if level > 9:
+    if level >= 10:
         r.u4(), r.pointer(), r.pointer()
-    if level > 10:
+    if level >= 11:
         r.pointer(), r.u4(), r.pointer(), r.u4(), r.u4()
-    if level > 12:
+    if level >= 13:
         r.raw(3)
-    if level > 24:
+    if level >= 25:
         r.raw(7)
     call.text = joined(r.clr()).rstrip("\0") if text else ""
     settings = [r.u4() for _ in range(settings)]
@@ -133,12 +133,12 @@ def write_columns(w: Writer, columns, level, combined):
     for position, c in enumerate(columns, 1):
         w.u1(c.type, 0x80, c.precision & 0xFF).u(c.scale, c.size, 0, 0x1000 if c.chars else 0).lf(c.object_type)
         w.u(0, 873 if c.form == 1 else 2000 if c.form else 0).u1(c.form).u(c.char_size)
-        if level > 24:
+        if level >= 25:
             w.u(0)
         w.u1(int(c.nullable), len(c.name.encode())).lf(c.name).lf(b"").lf(b"")
-        if level > 8:
+        if level >= 9:
             w.u(position)
-        if level > 11:
+        if level >= 12:
             w.u(0)
 
 
@@ -147,11 +147,11 @@ def write_description(w: Writer, columns, level, combined=True):
     w.u(sum(c.size for c in columns))
     write_columns(w, columns, level, combined)
     w.lf(b"")
-    if level > 8:
+    if level >= 9:
         w.u(0, 8168)
-    if level > 9:
+    if level >= 10:
         w.u(0, 0)
-    if level > 10:
+    if level >= 11:
         w.lf(b"")
 
 

@@ -363,7 +363,7 @@ def xml_text(data):
 
 def with_extra(image, level):
     """An XMLTYPE as newer servers send it: with 34 bytes that they don't take back."""
-    if level <= 14 or image is None:
+    if level < 15 or image is None:
         return image
     r = Image(image)
     r.raw(2), r.length()

@@ -143,10 +143,10 @@ class Session:
         r.raw(r.u1())
         r.raw(r.u1())
         reply = b"\x02"
-        if level > 12:
+        if level >= 13:
             reply += r.raw(15)
             r.raw(2)
-        width = 2 if level > 12 else 1
+        width = 2 if level >= 13 else 1
         while True:                         # the server answers with the table it was sent
             entry = r.raw(width)
             if any(entry):
@@ -175,7 +175,7 @@ class Session:
                     raise ProtocolError(f"message type {kind} where a call begins")
                 function = r.u1()
                 r.u1()
-                if self.level > 24:
+                if self.level >= 25:
                     r.u1()
                 if kind == 3:
                     break
@@ -275,7 +275,7 @@ class Session:
         self.user, _mode, _pairs = self.read_pairs()
         user = self.user[1:-1] if self.user.startswith('"') else self.user
         password = self.options.password if user.lower() == self.options.user.lower() else "\0unknown"
-        verifier = self.options.verifier or (18453 if self.level > 12 else 6949)
+        verifier = self.options.verifier or (18453 if self.level >= 13 else 6949)
         self.logon = Logon(user, password, verifier, self.padded_keys)
         pairs = self.logon.challenge(self.options.rounds)
         reply.u1(8).u(len(pairs))
@@ -291,7 +291,7 @@ class Session:
             self.options.password = self.logon.open(new_password).decode()
         pairs = {"AUTH_VERSION_STRING": "- Production", "AUTH_DBNAME": self.options.service.upper(),
                  "AUTH_SESSION_ID": "1", "AUTH_SERIAL_NUM": "1"}
-        if self.level > 10:
+        if self.level >= 11:
             pairs["AUTH_VERSION_NO"] = str(release(self.level)[0])
         reply.u1(8).u(len(pairs))
         for name, value in pairs.items():
@@ -308,7 +308,7 @@ class Session:
     def version(self, reply):
         r = self.reader
         r.pointer(), r.u4(), r.pointer(), r.pointer()
-        if self.level > 24:
+        if self.level >= 25:
             r.u1()
         number, banner = release(self.level)
         reply.u1(8).lf(banner).u(number).u1(9)
