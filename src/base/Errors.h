@@ -113,7 +113,7 @@ private:
     int code_;
 };
 
-// Codes and texts of the secure-communication library: base/HxErrors.h.
+// Codes and texts of the secure rooms: base/HxErrors.h.
 enum class THxErrorCode : int;
 
 class EHxError : public EError {

@@ -1,5 +1,6 @@
-// The failures of the secure-communication library: one code and one text each. The
-// numbers are fixed, in the order of the list.
+// The failures of the secure rooms, from crypto/ to web/: one code and one text each. Programs
+// know the numbers, which count the lines of the list: one that nobody raises here stays, and
+// a new one goes to the end.
 //
 //   throw EHxError(heInvalidInputArgs);
 //   throw HxError(heObjectAlreadyExists, name);   fills the text's placeholders

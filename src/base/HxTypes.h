@@ -1,5 +1,5 @@
-// The algorithms and choices that the secure-communication library names. The order of
-// the values is fixed: tables are indexed by them.
+// The algorithms and choices that crypto/, pki/, tls/ and ssh/ name. The order of the
+// values is fixed: tables are indexed by them.
 #pragma once
 
 namespace lumaris {

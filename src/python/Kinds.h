@@ -7,6 +7,8 @@
 
 namespace lumaris {
 
+// The place says what a kind is good for: ptLong to ptBool are what parameters may be, and those
+// from ptNaN on have no subclasses.
 enum TPythonType : uint8_t {
     ptUnknown,
     ptNone,

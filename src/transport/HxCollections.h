@@ -1,4 +1,4 @@
-// Lists that the settings and objects of the secure-communication library are made of.
+// Lists that the settings of ssh/ are made of.
 #pragma once
 
 #include <functional>

@@ -1,4 +1,4 @@
-// Small services of the secure-communication library: texts, masks, files, time.
+// Small services for pki/, tls/ and this room: texts, masks, files, time.
 #pragma once
 
 #include <cstdint>
