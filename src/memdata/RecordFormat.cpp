@@ -46,10 +46,12 @@ void TRecordFormat::LayOutFields() {
 
 void TRecordFormat::InitObjectFields(const TObjectType& type, TFieldDesc* parent) {
     constexpr int32_t MaxElements = 100;
+    constexpr size_t MaxFields = 1'000'000;  // arrays in arrays multiply
     const bool isArray = type.DataType != fdtObject && type.DataType != fdtTable;
     const int32_t count = isArray ? std::min(type.Size, MaxElements) : 1;
     for (const auto& attribute : type.Attributes) {
         for (int32_t i = 0; i < count; ++i) {
+            if (fieldDescs_->size() >= MaxFields) throw EError("Too many fields");
             TFieldDesc& field = fieldDescs_->Add(CreateFieldDesc());
             field.ParentField = parent;
             field.Name = isArray ? "[" + std::to_string(i) + "]" : attribute->Name;
@@ -72,6 +74,8 @@ namespace {
 
 // Gives the field the next slot. Only UTF-16 text in the record is aligned.
 void Place(TFieldDesc& field, int32_t start, int32_t& size) {
+    constexpr int32_t MaxSize = 1 << 30;
+    if (size > MaxSize - field.Size) throw EError("Records are too long");
     if (field.DataType == fdtWideString && (start + size) % 2) ++size;
     field.Offset = start + size;
     field.DataOffset = field.Offset + (field.HasValueLen ? 2 : 0);

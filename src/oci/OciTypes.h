@@ -105,6 +105,7 @@ enum TAttribute : uint32_t {
     AttrTypeCode = 216, AttrCollectionTypeCode = 217, AttrCollectionElement = 227, AttrNumTypeAttrs = 228,
     AttrListTypeAttrs = 229, AttrNumElems = 234, AttrSupertypeSchema = 259, AttrSupertypeName = 260,
     AttrIsFinalType = 279,
+    AttrTypeDescriptor = 10013,  // of an attribute or element with a structure, in direct sessions
     AttrCacheOptSize = 34, AttrCacheMaxSize = 35,  // of an environment
     AttrLinkName = 111, AttrHasDefault = 212, AttrIoMode = 213,
     // Of client libraries only.

@@ -125,12 +125,12 @@ void TOCICommand::ResolveParamObjectTypes(const std::string& name, int overload,
     if (!ask(parts.Catalog, parts.Schema) && parts.Catalog.empty() && !parts.Schema.empty()) ask(parts.Schema, "");
 
     for (; !rows.GetEof(); rows.GetNextRecord()) {
-        auto text = [&](size_t column) {
-            const TVariant value = rows.GetFieldAsVariant(rows.FieldDescs()[column], rows.CurrentRecord());
+        auto text = [&](const char* column) {
+            const TVariant value = rows.GetFieldAsVariant(rows.FieldByName(column), rows.CurrentRecord());
             return value.HasValue() ? value.AsText() : std::string();
         };
-        auto found = std::ranges::find(arguments, text(0), &TObjectArguments::value_type::first);
-        const std::string owner = text(1), type = text(2);
+        auto found = std::ranges::find(arguments, text("ARGUMENT_NAME"), &TObjectArguments::value_type::first);
+        const std::string owner = text("TYPE_OWNER"), type = text("TYPE_NAME");
         if (found == arguments.end() || type.empty()) continue;
         TOraParamDesc& param = *found->second;
         param.ObjectType = ObjectRoom()->GetType(

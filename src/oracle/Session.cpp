@@ -254,8 +254,8 @@ const std::string& TOCIConnection::GetNlsParam(TNlsParam param) {
 void TOCIConnection::ReadNlsParams() {
     TInternalRecordSet rows = OpenInternalRecordSet("SELECT PARAMETER, VALUE FROM nls_session_parameters");
     if (!rows) return;
-    TFieldDesc& name = rows->FieldDescs()[0];
-    TFieldDesc& value = rows->FieldDescs()[1];
+    TFieldDesc& name = rows->FieldByName("PARAMETER");
+    TFieldDesc& value = rows->FieldByName("VALUE");
     for (rows->GetNextRecord(); !rows->GetEof(); rows->GetNextRecord()) {
         std::string parameter = rows->GetFieldAsVariant(name, rows->CurrentRecord()).AsText();
         for (size_t i = 0; i < nls_.size(); ++i) {

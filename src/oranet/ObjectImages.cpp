@@ -204,7 +204,7 @@ void ReadObject(TNetSvcCtx& svc, TNetPickleReader& in, TNetADTInstance& instance
             if (!std::ranges::equal(oid, instance.Type->Oid)) {
                 TNetErrorHandle error(svc.Env());
                 TNetObjectType& type = instance.Type->Cache.GetTypeByOid(oid, &error);
-                if (type.TypeCode != CodeObject) RaiseFault(BadValue);
+                if (!type.BeginsLike(*instance.Type)) RaiseFault(BadValue);
                 instance.ChangeType(type);
             }
         }

@@ -12,6 +12,7 @@
 #include "oranet/ObjectTypes.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/Text.h"
 #include "oranet/NetErrors.h"
@@ -317,10 +318,20 @@ void TNetTypeAttribute::SetTypeCode(uint16_t code) {
     if (Slot != TSlotKind::String) DataSize = ValueSize();
 }
 
+bool TNetTypeAttribute::CanHold(const TNetObjectType& type) const {
+    switch (TypeCode) {
+        case CodeObject:
+        case CodeRef: return type.TypeCode == CodeObject;
+        case CodeOpaque: return type.TypeCode == CodeOpaque;
+        default: return type.TypeCode == CodeCollection;
+    }
+}
+
 int32_t TNetTypeAttribute::GetAttribute(void* value, uint32_t* size, uint32_t attribute, TNetErrorHandle* error) {
     switch (attribute) {
         case AttrTypeCode: Store<uint16_t>(value, TypeCode); return Success;
         case AttrNumElems: Store<uint32_t>(value, ElementLimit); return Success;
+        case AttrTypeDescriptor: Store<void*>(value, ObjectType ? ObjectType->GetHandle() : nullptr); return Success;
         default: return TNetParam::GetAttribute(value, size, attribute, error);
     }
 }
@@ -353,6 +364,26 @@ int TNetObjectType::IndexOfAttribute(std::string_view name) const {
     for (size_t i = 0; i < Attributes.size(); ++i)
         if (Attributes[i]->Name == name) return int(i);
     return -1;
+}
+
+static bool BeginAlike(const TNetObjectType& type, const TNetObjectType& other,
+                       std::vector<std::pair<const TNetObjectType*, const TNetObjectType*>>& seen) {
+    const std::pair pair(&type, &other);
+    if (&type == &other || std::ranges::find(seen, pair) != seen.end()) return true;
+    seen.push_back(pair);  // REFs may lead back here
+    const auto isAlike = [&](const auto& a, const auto& b) {
+        return a->TypeCode == b->TypeCode && a->Slot == b->Slot && a->InnerCount == b->InnerCount &&
+               (!b->ObjectType || (a->ObjectType && BeginAlike(*a->ObjectType, *b->ObjectType, seen)));
+    };
+    if (type.TypeCode != other.TypeCode || type.Attributes.size() < other.Attributes.size()) return false;
+    if (other.Element && !(type.Element && isAlike(type.Element, other.Element))) return false;
+    return std::ranges::equal(other.Attributes, std::span(type.Attributes).first(other.Attributes.size()),
+                              [&](const auto& b, const auto& a) { return isAlike(a, b); });
+}
+
+bool TNetObjectType::BeginsLike(const TNetObjectType& other) const {
+    std::vector<std::pair<const TNetObjectType*, const TNetObjectType*>> seen;
+    return BeginAlike(*this, other, seen);
 }
 
 // ---------------------------------------------------------------- describing
@@ -428,11 +459,19 @@ void TNetObjectType::ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error) {
     SupertypeName = rows[0][3];
 }
 
-void TNetObjectType::SetReferencedType(TNetSvcCtx&, TNetErrorHandle* error, TNetTypeAttribute& attribute,
-                                       const std::string& schema, const std::string& name) {
-    TNetObjectType& type = Cache.GetTypeByName(schema, name, error);
+void TNetObjectType::SetReferencedType(TNetErrorHandle* error, TNetTypeAttribute& attribute, const std::string& schema,
+                                       const std::string& name, bool anew) {
+    TNetObjectType& type = Cache.GetTypeByName(schema, name, error, anew);
     attribute.ObjectType = &type;
     attribute.TypeOid = type.Oid;
+}
+
+// Whether an embedded object has the attributes here that its own type lists.
+bool TNetObjectType::EmbedsWhole(size_t attribute) const {
+    const TNetTypeAttribute& object = *Attributes[attribute];
+    return std::ranges::equal(
+        std::span(Attributes).subspan(attribute + 1, object.InnerCount), object.ObjectType->Attributes,
+        [](const auto& a, const auto& b) { return a->Slot == b->Slot && a->InnerCount == b->InnerCount; });
 }
 
 void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error) {
@@ -445,10 +484,21 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
                                "SYS.ALL_TYPE_ATTRS WHERE OWNER = :1 AND TYPE_NAME = :2 ORDER BY ATTR_NO",
                                {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 4);
         if (rows.size() < TopAttributes.size()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
-        for (size_t i = 0; i < TopAttributes.size(); ++i) {
+        for (size_t i = 0, place = 0; i < TopAttributes.size(); place += 1 + TopAttributes[i++]->InnerCount) {
             TNetTypeAttribute& attribute = *TopAttributes[i];
             attribute.Name = rows[i][0];
-            if (isStructured(attribute)) SetReferencedType(svc, error, attribute, rows[i][1], rows[i][2]);
+            if (isStructured(attribute)) {
+                const auto fits = [&] {
+                    return attribute.CanHold(*attribute.ObjectType) &&
+                           (attribute.Slot != TSlotKind::Embedded || EmbedsWhole(place));
+                };
+                SetReferencedType(error, attribute, rows[i][1], rows[i][2], false);
+                // It may have been altered since it was described.
+                if (!fits()) SetReferencedType(error, attribute, rows[i][1], rows[i][2], true);
+                if (!fits())
+                    throw EError(Format("Type %s.%s doesn't fit attribute %s of type %s.%s", rows[i][1], rows[i][2],
+                                        attribute.Name, Schema, Name));
+            }
             if (attribute.TypeCode == TypeClob && rows[i][3] == "NCHAR_CS") attribute.CharsetForm = FormNational;
         }
     } else if (Element && isStructured(*Element)) {
@@ -457,7 +507,7 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
                                "TYPE_NAME = :2",
                                {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 2);
         if (rows.empty()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
-        SetReferencedType(svc, error, *Element, rows[0][0], rows[0][1]);
+        SetReferencedType(error, *Element, rows[0][0], rows[0][1], false);
         // An object in a collection always has an instance of its own.
         if (Element->TypeCode != CodeRef) Element->SetTypeCode(Element->ObjectType->TypeCode);
     }
@@ -512,14 +562,14 @@ TNetObjectType& TNetTypeCache::Describe(F&& body) {
     }
 }
 
-TNetObjectType& TNetTypeCache::GetTypeByName(const std::string& schema, const std::string& name,
-                                             TNetErrorHandle* error) {
+TNetObjectType& TNetTypeCache::GetTypeByName(const std::string& schema, const std::string& name, TNetErrorHandle* error,
+                                             bool anew) {
     std::lock_guard lock(mutex_);
     auto keyOf = [](const std::string& owner, const std::string& type) {
         return owner.empty() ? type : owner + "." + type;
     };
     const std::string key = keyOf(schema, name);
-    if (auto found = names_.find(key); found != names_.end()) return *found->second;
+    if (auto found = names_.find(key); found != names_.end() && !anew) return *found->second;
     return Describe([&](TNetObjectType& type) -> TNetObjectType& {
         type.Schema = schema;
         type.Name = name;

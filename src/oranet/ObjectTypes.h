@@ -72,6 +72,8 @@ public:
     }
     // Chooses the slot by the type code.
     void SetTypeCode(uint16_t code);
+    // Whether the type is of the kind that the type code asks for.
+    bool CanHold(const TNetObjectType& type) const;
 };
 
 class TNetObjectType final : public TNetHandle {
@@ -91,6 +93,9 @@ public:
 
     // The place in Attributes of a name as it is written; -1 when there is none.
     int IndexOfAttribute(std::string_view name) const;
+    // Whether its values can stand where those of the other are expected, as a subtype's can: callers
+    // find their way in them by the other type.
+    bool BeginsLike(const TNetObjectType& other) const;
     bool IsVArray() const { return Element && Element->DataType == KindVArray; }
     bool IsAnyData() const { return Schema == "SYS" && Name == "ANYDATA"; }
 
@@ -110,8 +115,9 @@ public:
 
 private:
     void ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error);
-    void SetReferencedType(TNetSvcCtx& svc, TNetErrorHandle* error, TNetTypeAttribute& attribute,
-                           const std::string& schema, const std::string& name);
+    void SetReferencedType(TNetErrorHandle* error, TNetTypeAttribute& attribute, const std::string& schema,
+                           const std::string& name, bool anew);
+    bool EmbedsWhole(size_t attribute) const;
 };
 
 // The types of one session. Instances share the ownership, so that they outlive it.
@@ -121,7 +127,9 @@ public:
 
     // These describe a type that isn't known yet, and those it is made of. They raise what
     // the server says, and "Object %s.%s does not exist." (4043).
-    TNetObjectType& GetTypeByName(const std::string& schema, const std::string& name, TNetErrorHandle* error);
+    // `anew`: also one that is known.
+    TNetObjectType& GetTypeByName(const std::string& schema, const std::string& name, TNetErrorHandle* error,
+                                  bool anew = false);
     // A version above the known one, and above 0, has the type described again.
     TNetObjectType& GetTypeByOid(TByteView oid, TNetErrorHandle* error, int32_t version = 0);
     // The type of the same name here, for a copy of a value from another session. Raises when there

@@ -123,8 +123,11 @@ void TNetAnyDataInstance::ClearValues() {
 
 TNetObjectType* TNetAnyDataInstance::ObjectType(TNetErrorHandle* error) {
     if (!valueType_) return nullptr;
-    if (!valueType_->ObjectType && !valueType_->TypeOid.empty())
-        valueType_->ObjectType = &Type->Cache.GetTypeByOid(valueType_->TypeOid, error);
+    if (!valueType_->ObjectType && !valueType_->TypeOid.empty()) {
+        TNetObjectType& type = Type->Cache.GetTypeByOid(valueType_->TypeOid, error);
+        if (!valueType_->CanHold(type)) throw EDBError(3115, "Unsupported data type");
+        valueType_->ObjectType = &type;
+    }
     return valueType_->ObjectType;
 }
 

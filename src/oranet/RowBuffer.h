@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/Bytes.h"
+#include "oranet/NetErrors.h"
 
 namespace lumaris {
 
@@ -38,6 +39,10 @@ public:
     // A new row. Its values follow, one Add or AddSame for each column.
     void AddRow(size_t columns) {
         if (slots_.empty()) columns_ = columns;
+        CheckColumns(columns);
+    }
+    void CheckColumns(size_t columns) const {
+        if (columns != columns_) throw EProtocolError();
     }
     void Add(const TWireValue& value) {
         slots_.push_back({bytes_.size(), uint32_t(value.Data.size()), value.Indicator});

@@ -172,6 +172,7 @@ void TRowReader::StoreValue(const TValueDecoder& decoder, uint32_t position, TBy
 void TRowReader::DeliverWaiting() {
     uint32_t count = std::min(end_ - position_, waiting_.Count());
     if (!count) return;
+    waiting_.CheckColumns(plan_.size());
     for (size_t i = 0; i < plan_.size(); ++i) {
         TRowColumn& column = plan_[i];
         if (!column.Define) continue;

@@ -55,8 +55,12 @@ void TNetStmt::ReadMessages() {
             case MsgDescribe:
                 connection.Skip(connection.ReadUB1());
                 columns_.ReadDescription(*SvcCtx, mode_ == TCallMode::Combined);
-                // The table may have fewer columns than when they were defined.
-                if (defines_.size() > columns_.Size()) defines_.resize(columns_.Size());
+                // The table may have fewer columns than when they were defined; but rows that a caller
+                // waits for fill all that he defined.
+                if (defines_.size() > columns_.Size()) {
+                    if (rows_.End() > 0) throw EProtocolError();
+                    defines_.resize(columns_.Size());
+                }
                 PlanColumns();
                 break;
             case MsgServerRequest: connection.SendByte19Reply(); break;

@@ -218,6 +218,37 @@ TEST(Statements, DamagedRepliesEndInErrors) {
     }
 }
 
+// Who has defined two columns waits for two values in each row.
+TEST(Statements, RowsKeepTheColumnsThatWereDefined) {
+    constexpr std::string_view oneColumn =
+        "10 00 00 0101 00"
+        "02 00 0A 00 0116 00 00 00 00 00 00 00 01 00 0101 014E 00 00 00 00"
+        "00 00 00 00 00 00";
+    const std::string header = "06 00 00 00 00 00 00 00 ", both = "07 02C102 0161 ", one = "07 02C102 ";
+    const std::string two = std::string(Described) + header + both, less = std::string(oneColumn);
+    const std::string good(Good), last(NoMore);
+    const std::vector<std::string> cases[] = {
+        {std::string(Described) + good, less + header + one + last},  // while rows are fetched
+        {two + good, less + header + one + last},
+        {two + less + one + good, last},  // among the rows that come ahead
+    };
+    for (const auto& replies : cases) {
+        TTapedSession session;
+        session.Answer(replies);
+        TNetStmt statement(&session.Env);
+        statement.SvcCtx = &session.Svc;
+        statement.Prepare(nullptr, "select n, t from x");
+        uint32_t prefetch = 2;
+        statement.SetAttribute(&prefetch, 4, AttrPrefetchRows, nullptr);
+        int32_t status = statement.Execute(&session.Error);
+        TTwoColumns rows;
+        rows.Define(statement);
+        if (status == 0) status = statement.Fetch(&session.Error, 8);
+        EXPECT_EQ(status, -1) << &replies - cases;
+        EXPECT_EQ(session.Error.ErrorText, EProtocolError().what());
+    }
+}
+
 TEST(Statements, ReturnedRowsStayWithinTheirCells) {
     // Five elements for one cell, then the next bind.
     TTapedSession session;

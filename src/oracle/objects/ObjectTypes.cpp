@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/Text.h"
 #include "oracle/OraSQLInfo.h"
 
 namespace lumaris {
@@ -138,6 +139,17 @@ private:
         }
     }
 
+    // Direct sessions give the very type that they lay the value out by.
+    TRef<TOraType> TypeOf(void* param, uint16_t code) const {
+        TRef<TOraType> own =
+            IsDirect(*svcCtx_)
+                ? TOraType::Get(svcCtx_, svcCtx_->GetHandleAttr(param, DescriptorParam, AttrTypeDescriptor))
+                : TOraType::Get(svcCtx_, FullName(param, AttrSchemaName, AttrTypeName));
+        // Only a REF leads back to a type that is still being read.
+        if (code != tcReference && !own->isComplete_) throw EError(Format("Type %s contains itself", own->Name));
+        return own;
+    }
+
     void ReadAttribute(TOraType& type, void* param, bool startsLevel, bool& aligned) const {
         auto attribute = std::make_unique<TOraAttribute>();
         TOraAttribute& a = *attribute;
@@ -171,7 +183,7 @@ private:
             case tcReference:
             case tcCollection:
             case tcArray:
-            case tcTable: own = TOraType::Get(svcCtx_, FullName(param, AttrSchemaName, AttrTypeName)); break;
+            case tcTable: own = TypeOf(param, code); break;
             default: break;
         }
         // Whether a text was declared in bytes or in characters isn't told: it may hold a character
@@ -222,6 +234,7 @@ TRef<TOraType> TOraType::Get(const TSvcCtxRef& svcCtx, void* descriptor) {
     known.push_back(type);
     try {
         reader.Read(*type);
+        type->isComplete_ = true;
     } catch (...) {
         for (size_t i = count; i < known.size(); ++i) known[i]->Attributes.clear();
         known.resize(count);
@@ -231,7 +244,15 @@ TRef<TOraType> TOraType::Get(const TSvcCtxRef& svcCtx, void* descriptor) {
 }
 
 bool TOraType::IsA(const TOraType& other) const {
-    return Name == other.Name || (!Supertype.empty() && svcCtx_ && Get(svcCtx_, Supertype)->IsA(other));
+    constexpr int deepest = 100;
+    TRef<TOraType> above;
+    const TOraType* type = this;
+    for (int i = 0; i < deepest && type->Name != other.Name; ++i) {
+        if (type->Supertype.empty() || !type->svcCtx_) return false;
+        above = Get(type->svcCtx_, type->Supertype);
+        type = above.Get();
+    }
+    return type->Name == other.Name;
 }
 
 TRef<TOraType> TOraType::Reattach(const TSvcCtxRef& svcCtx, TRef<TOraType> type) {

@@ -81,6 +81,7 @@ private:
 
     TSvcCtxRef svcCtx_;
     bool isAligned_ = false;
+    bool isComplete_ = false;
 };
 
 }  // namespace lumaris

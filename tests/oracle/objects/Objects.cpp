@@ -626,6 +626,26 @@ TEST_P(OraObjects, TypesAreDescribedOnceAndOutliveTheirSession) {
     EXPECT_EQ(Ask("select object_text(v) from few"), "ADDR(2)");
 }
 
+TEST_P(OraObjects, ATypeMadeAnewIsReadAsItIsNow) {
+    Run("create type part as object (a number)");
+    EXPECT_EQ(TOraType::Get(Connection.SvcCtx(), "part")->Attributes.size(), 1u);
+    Run("drop type part");
+    Run("create type part as object (a number, b varchar2(10))");
+    Run("create type whole as object (p part, n number)");
+    Run("create table w(v whole)");
+    Run("insert into w values (whole(part(1, 'text'), 2))");
+    TQuery query(Connection, "select v from w");
+    EXPECT_EQ(query.Value<TOraObject>().GetAttrAsString("p.b"), "text");
+    EXPECT_EQ(query.Value<TOraObject>().GetAttrAsInteger("n"), 2);
+
+    // The dictionary has only names: by them this type contains itself.
+    Run("create type ring as object (a number)");
+    Run("create type band as varray(3) of ring");
+    Run("drop type ring");
+    Run("create type ring as object (b band)");
+    EXPECT_THROW(TOraType::Get(Connection.SvcCtx(), "ring"), EError);
+}
+
 TEST_P(OraObjects, RowsAreReadOnInTheNextSession) {
     Run("create table homes(v addr)");
     Run("insert into homes values (addr('Main', 1, null))");
