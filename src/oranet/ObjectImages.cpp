@@ -332,6 +332,7 @@ void TNetObjectInstance::AppendImage(TBytes& target, int depth) {
 
 void TNetObjectInstance::UnpackImage() {
     ClearValues();
+    Type = declared_;
     Init();
     if (!image_.empty()) {
         TNetSvcCtx& svc = Type->Cache.Svc();

@@ -14,7 +14,11 @@ namespace lumaris {
 class TNetObjectInstance : public TNetDescriptor {
 public:
     TNetObjectInstance(TNetObjectType& type, uint16_t duration)
-        : TNetDescriptor(type.Parent), Type(&type), Duration(duration), types_(type.Cache.shared_from_this()) {}
+        : TNetDescriptor(type.Parent),
+          Type(&type),
+          Duration(duration),
+          declared_(&type),
+          types_(type.Cache.shared_from_this()) {}
 
     TNetObjectType* Type;  // a subtype's, when the image says so
     const uint16_t Duration;
@@ -54,7 +58,8 @@ protected:
 private:
     void UnpackImage();
 
-    std::shared_ptr<TNetTypeCache> types_;  // keeps Type
+    TNetObjectType* const declared_;        // what an image is of that doesn't say more
+    std::shared_ptr<TNetTypeCache> types_;  // keeps both types
     TBytes image_;
     bool unpacked_ = false;
 };

@@ -260,6 +260,17 @@ void TOraObject::Assign(TOraObject& given) {
 void TOraObject::Replace(TOraObject& source) {
     if (!source.IsPart() && !source.instance_ && !source.HasContents()) return SetIsNull(true);
     CheckSource(source);
+    if (source.OraType()->Name != OraType()->Name) {
+        if (!IsDirect(*svcCtx_))
+            throw EError(Format("Values of %s don't go into %s", source.OraType()->Name, OraType()->Name));
+        // What a subtype adds is only copied with a whole instance.
+        if (!source.GetInstance() || !SharesFormOf(source)) {
+            auto copy = NewOraObject(OraType()->DataType, svcCtx_,
+                                     TOraType::Reattach(svcCtx_, TRef<TOraType>(source.OraType())));
+            copy->Replace(source);
+            return Replace(*copy);
+        }
+    }
     const bool isForeign = source.svcCtx_ != svcCtx_;
     if (isForeign) source.LoadContents();
     CheckAlloc();

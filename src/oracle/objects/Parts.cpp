@@ -179,7 +179,11 @@ void TOraParts::Load() {
 void TOraParts::Copy(const TOraParts& source) {
     const bool isForeign = source.owner_.SvcCtx() != owner_.SvcCtx();
     for (const auto& [index, part] : source.entries_) {
-        if (!owner_.HasPart(index)) continue;  // of a subtype
+        if (!owner_.HasPart(index)) {  // of a subtype
+            if (source.HasContents(index, part))
+                throw EError("LOBs of a subtype must be stored before they are copied");
+            continue;
+        }
         if (part.Object) {
             static_cast<TOraObject&>(Get(index)).CopyContents(*part.Object);
         } else if (part.Lob) {

@@ -120,8 +120,24 @@ void TOraPlace::Empty(const TOraType& type) const {
         if (size) SvcCtx->Check(SvcCtx->API.OCICollTrim(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), size, handle));
     } else {
         auto* indicators = static_cast<uint8_t*>(IsEmbedded ? Indicator : IndicatorsOf(*SvcCtx, handle));
-        for (size_t i = 0; i < type.Attributes.size(); ++i)
-            Store<int16_t>(indicators + type.Attribute(i).IndicatorOffset, -1);
+        if (!IsEmbedded && !type.IsFinal && type.Descriptor && IsDirect(*SvcCtx) && Load<int16_t>(indicators) == 0) {
+            // What a subtype adds goes with the subtype.
+            void* empty = NewInstance(*SvcCtx, type);
+            const int32_t status =
+                SvcCtx->API.OCIObjectCopy(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), SvcCtx->Handle(), empty, nullptr,
+                                          handle, nullptr, type.Descriptor, DurationSession, 0);
+            SvcCtx->API.OCIObjectFree(SvcCtx->EnvHandle(), SvcCtx->ErrorHandle(), empty, 1);
+            return SvcCtx->Check(status);
+        }
+        for (size_t i = 0; i < type.Attributes.size(); ++i) {
+            const TOraAttribute& attribute = type.Attribute(i);
+            uint8_t* indicator = indicators + attribute.IndicatorOffset;
+            const bool isCollection = attribute.DataType == fdtArray || attribute.DataType == fdtTable;
+            // An object that is NULL already is emptied when it no longer is.
+            if (isCollection || (attribute.DataType == fdtObject && Load<int16_t>(indicator) == 0))
+                AttributeOf(type, i, ToRead).SetNull(true);
+            Store<int16_t>(indicator, -1);
+        }
     }
 }
 

@@ -1,4 +1,6 @@
 // What a copy has, and what it doesn't need afterwards.
+#include <functional>
+
 #include "Session.h"
 
 namespace lumaris {
@@ -41,6 +43,78 @@ TEST_P(OraObjects, ACopyKeepsNothingOfWhatWasThere) {
     EXPECT_EQ(stored("person", *person), "PERSON(NULL, NULL, NULL, NULL, NULL, NULL, NULL, 'text')");
     person->Assign(*make("person"));
     EXPECT_TRUE(person->GetIsNull());
+}
+
+TEST_P(OraObjects, CollectionsInsideOfAnObjectAreEmptiedWithIt) {
+    auto type = TOraType::Get(Connection.SvcCtx(), "team");
+    auto team = MakeRef<TOraObject>(Connection.SvcCtx(), type), note = MakeRef<TOraObject>(Connection.SvcCtx(), type);
+    note->GetAttrAsObject("lead").GetAttrAsLob("note").SetAsString("text");
+    const std::function<void()> ways[] = {
+        [&] { team->Assign(*note); },
+        [&] { team->SetIsNull(true); },
+        [&] { team->SetAttrIsNull("lead", true); },
+        [&] {
+            team->GetAttrAsObject("lead").Assign(
+                *MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "person")));
+        },
+    };
+    for (const auto& empty : ways) {
+        for (int i = 0; i < 3; ++i) {
+            team->SetAttrAsString("lead.tel[" + std::to_string(i) + "]", "old");
+            team->SetAttrAsString("lead.old[" + std::to_string(i) + "].street", "old");
+        }
+        empty();
+        team->SetAttrAsString("lead.tel[0]", "new");
+        team->SetAttrAsInteger("lead.old[0].no", 5);
+        Run("create table s(v team)");
+        Send("insert into s values (:v)", *team);
+        const std::string end = &empty == ways ? "'text'), NULL)" : "NULL), NULL)";
+        EXPECT_EQ(Ask("select object_text(v) from s"),
+                  "TEAM(PERSON(NULL, NULL, PHONES('new'), ADDRS(ADDR(NULL, 5, NULL)), NULL, NULL, NULL, " + end);
+        Run("drop table s");
+    }
+}
+
+TEST_P(OraObjects, AnObjectOfASubtypeKeepsItsAttributes) {
+    Run("create type worker under person (salary number)");
+    Run("create type firm as object (owner worker, staff addrs)");
+    Run("create table teams(v team)");
+    auto make = [](TOCIConnection& connection, const char* type) {
+        return MakeRef<TOraObject>(connection.SvcCtx(), TOraType::Get(connection.SvcCtx(), type));
+    };
+    auto stored = [&](TOraObject& value) {
+        Run("delete from teams");
+        Send("insert into teams values (:v)", value);
+        return Ask("select object_text(v) from teams");
+    };
+    constexpr const char* expected = "TEAM(WORKER('Ann', NULL, NULL, NULL, NULL, NULL, NULL, NULL, 5), NULL)";
+
+    TOCIConnection other;
+    other.Direct = true;
+    other.Server = Server.Address();
+    other.Username = Server.User();
+    other.Password = Server.Password();
+    other.UnicodeEnvironment = other.UseUnicode = !GetParam().Unicode;
+    other.Connect();
+    auto worker = make(Connection, "worker"), foreign = make(other, "worker"), firm = make(Connection, "firm");
+    TOraObject* sources[] = {worker.Get(), foreign.Get(), &firm->GetAttrAsObject("owner")};
+    for (TOraObject* source : sources) {
+        source->SetAttrAsString("name", "Ann");
+        source->SetAttrAsInteger("salary", 5);
+        auto team = make(Connection, "team");
+        team->GetAttrAsObject("lead").Assign(*source);
+        EXPECT_EQ(stored(*team), expected) << source - sources[0];
+    }
+    {
+        TQuery query(Connection, "select v from teams");
+        auto& team = query.Value<TOraObject>();
+        EXPECT_EQ(stored(*team.MakeCopy()), expected);
+        // It goes with what it was.
+        team.SetAttrIsNull("lead", true);
+        team.SetAttrAsString("lead.name", "Bob");
+        EXPECT_EQ(stored(team), "TEAM(PERSON('Bob', NULL, NULL, NULL, NULL, NULL, NULL, NULL), NULL)");
+    }
+    other.Disconnect();
 }
 
 TEST_P(OraObjects, AValueBecomesACopyOfItsOwnPart) {

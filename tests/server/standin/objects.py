@@ -81,6 +81,14 @@ def define(parser, name, text):
         raise
 
 
+class SubtypeRow(list):
+    """The attributes of an object that isn't of the type declared for it."""
+
+    def __init__(self, row, found):
+        super().__init__(row)
+        self.found = found
+
+
 class Codec:
     """Reads and writes images. Values are lists for objects and collections, text, and images for the rest."""
 
@@ -92,6 +100,9 @@ class Codec:
         if not found:
             raise OraError(4043, type.name)
         return found
+
+    def definition_of(self, type, value):
+        return value.found if isinstance(value, SubtypeRow) else self.definition(type)
 
     def is_embedded(self, type):
         if type.kind != "object":
@@ -115,7 +126,7 @@ class Codec:
     def write(self, type, value):
         """The image of a value that isn't NULL."""
         if type.kind == "object":
-            found = self.definition(type)
+            found = self.definition_of(type, value)
             if isinstance(value, bytes):
                 return value
             if found.kind == "object":
@@ -156,7 +167,7 @@ class Codec:
         r = Image(image)
         flags = r.raw(2)[0]
         size = r.length()
-        found = self.definition(type)
+        declared = found = self.definition(type)
         if size != len(image) or not flags & 0x80:
             raise OraError(600, "image length")
         if found.kind == "opaque":
@@ -166,6 +177,8 @@ class Codec:
                 prefix = r.raw(r.length())
                 found = find(self.catalog, oid=prefix[1:17])
             value = self.read_attributes(found, r)
+            if found is not declared:
+                value = SubtypeRow(value, found)
         else:
             r.raw(r.length())
             r.raw(1)
@@ -202,13 +215,14 @@ class Codec:
             return self.engine.lobs.store(value, type.kind)
         if type.kind != "object":
             return value
-        found = self.definition(type)
+        found = self.definition_of(type, value)
         if found.kind == "opaque":
             if found.name == "ANYDATA" and value[:2] == b"\1\1":
                 value = self.kept_any(value)
             return self.opaque(value) if isinstance(value, bytes) and value[:2] != b"\x85\1" else value
         if found.kind == "object":
-            return [self.kept(each.type, part) for each, part in zip(found.attributes, value)]
+            row = [self.kept(each.type, part) for each, part in zip(found.attributes, value, strict=True)]
+            return SubtypeRow(row, found) if isinstance(value, SubtypeRow) else row
         return [self.kept(found.attributes[0].type, part) for part in value]
 
     def kept_any(self, data):
@@ -247,7 +261,7 @@ class Codec:
         if value is None:
             return "NULL"
         if type.kind == "object":
-            found = self.definition(type)
+            found = self.definition_of(type, value)
             if found.name == "XMLTYPE":
                 return f"XMLTYPE({xml_text(value)})"
             if found.name == "ANYDATA":
