@@ -30,7 +30,15 @@ void TJSONTextWriter::WriteInt64(int64_t value, bool extended) {
     Write(Format(extended ? R"({"$numberLong":"%d"})" : "%d", value));
 }
 
-void TJSONTextWriter::WriteDouble(double value) { Write(std::isfinite(value) ? DoubleToText(value) : "null"); }
+void TJSONTextWriter::WriteDouble(double value) {
+    if (!std::isfinite(value)) return WriteNull();
+    // Most values need 15 digits at most, and none needs more than 17.
+    std::string text = DoubleToText(value);
+    double read;
+    for (int digits = 16; digits <= 17 && !(TryToDouble(text, read) && read == value); ++digits)
+        text = DoubleToText(value, digits);
+    Write(text);
+}
 void TJSONTextWriter::WriteDateTime(TDateTime value) { Write(Format(R"({"$date":"%s"})", FormatJSONDate(value))); }
 void TJSONTextWriter::WriteObjectId(const TJSONOid& value) {
     Write(Format(R"({"$oid":"%s"})", ToHex(value.data(), value.size())));

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cfloat>
 #include <cstdio>
 #include <limits>
 
@@ -234,6 +235,24 @@ TEST(JsonObjects, AreReadAndWritten) {
     EXPECT_EQ(error(R"({"Number":1)"), "Invalid Object");
     EXPECT_EQ(DeserializeList<TLine>(R"([{"number":3}])").Items.at(0)->Number, 3);
     EXPECT_THROW(DeserializeList<TLine>("[5]"), JSONException);
+}
+
+TEST(JsonObjects, DoublesComeBackAsTheyWere) {
+    for (auto [value, expected] : {std::pair(0.1, "0.1"),
+                                   {100.0, "100"},
+                                   {1e20, "1E20"},
+                                   {1700000000.123456, "1700000000.123456"},
+                                   {0.1 + 0.2, "0.30000000000000004"},
+                                   {-9007199254740991.0, "-9007199254740991"},
+                                   {DBL_MAX, "1.7976931348623157E308"},
+                                   {DBL_MIN, "2.2250738585072014E-308"},
+                                   {5e-324, "4.94065645841247E-324"}}) {
+        std::string text;
+        TJSONTextWriter writer(text);
+        writer.WriteDouble(value);
+        EXPECT_EQ(text, expected);
+        EXPECT_EQ(ValueToVariant(*TJSONDeserializer::FromText(text), TVariantType::Double, {}), TVariant(value));
+    }
 }
 
 TEST(JsonObjects, ValuesAndVariants) {
