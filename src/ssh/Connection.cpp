@@ -1,8 +1,5 @@
 #include "ssh/Connection.h"
 
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-
 #include "crypto/Random.h"
 #include "ssh/Messages.h"
 #include "ssh/UserAuthentication.h"
@@ -236,9 +233,6 @@ void TSsh2Connection::Receive() {
         throw SocketException(std::string(HxErrorText(heSocketClosed)), ECONNRESET);
     }
     writeOffset_ += count;
-    // Servers hold back the last, short segment of an answer until the ones before are
-    // acknowledged, which the system would delay by 40 ms. It forgets the wish from time to time.
-    if (TQVVioTcp* tcp = GetTcp()) tcp->SetSocketOption(IPPROTO_TCP, TCP_QUICKACK, 1);
 }
 
 void TSsh2Connection::KeepAlive() {

@@ -270,9 +270,16 @@ void TQVVioTcp::ShutdownSocket(int how) {
 
 // --- Bytes
 
+// Peers may hold back the last, short segment of an answer until the ones before are acknowledged,
+// which the system would delay by 40 ms. It forgets the wish from time to time.
+void TQVVioTcp::Acknowledge(int fd) {
+    if (unacknowledged_.exchange(false)) SetOption(fd, IPPROTO_TCP, TCP_QUICKACK, 1);
+}
+
 size_t TQVVioTcp::ReadNoWait(std::span<uint8_t> buffer) {
     TSocketRef socket = OpenSocket();
     ClearError(Receiving);
+    Acknowledge(socket->Fd());
     if (!opening_.Never() && WaitForSocket(socket->Fd(), POLLIN, opening_) == TWaitResult::TimedOut) {
         SetError(Receiving, EAGAIN, std::string(ErrorText(EAGAIN)));
         return 0;
@@ -280,6 +287,7 @@ size_t TQVVioTcp::ReadNoWait(std::span<uint8_t> buffer) {
     TDeadline deadline = TDeadline::After(receiveTimeout_ > 0 ? receiveTimeout_ * int64_t(1000) : -1);
     while (true) {
         ssize_t count = recv(socket->Fd(), buffer.data(), buffer.size(), 0);
+        if (count > 0) unacknowledged_ = true;
         if (count >= 0) return size_t(count);
         int code = errno;
         if (code == EINTR) {
@@ -295,6 +303,7 @@ size_t TQVVioTcp::ReadNoWait(std::span<uint8_t> buffer) {
 size_t TQVVioTcp::WriteNoWait(TByteView bytes) {
     TSocketRef socket = OpenSocket();
     ClearError(Sending);
+    unacknowledged_ = false;
     while (true) {
         ssize_t count = send(socket->Fd(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
         if (count >= 0) return size_t(count);
@@ -315,6 +324,7 @@ bool TQVVioTcp::WaitForData(int milliseconds) {
     TSocketRef socket = OpenSocket();
     if (HasBufferedData()) return true;
     ClearError(Receiving);
+    Acknowledge(socket->Fd());
     TWaitResult result = WaitForSocket(socket->Fd(), POLLIN, TDeadline::After(milliseconds));
     if (result == TWaitResult::Failed) Fail(CannotWait, errno);
     return result == TWaitResult::Ready;

@@ -85,6 +85,7 @@ private:
     void ConnectTo(const TSocketRef& socket, const TSockAddr& address, const std::string& host,
                    const TDeadline& deadline, const TWaker& waker);
     void ApplyOptions(int fd);
+    void Acknowledge(int fd);
 
     std::string host_;
     int port_ = 0;
@@ -101,6 +102,7 @@ private:
     std::atomic<int> receiveTimeout_ = 30;
     int sendBufferSize_ = 8192;
     int receiveBufferSize_ = 8192;
+    std::atomic<bool> unacknowledged_ = false;  // received, and nothing sent since, which acknowledges too
 
     // Guarded by lock_. An operation works on its own reference: so a close of another
     // thread takes effect when the last operation has ended.

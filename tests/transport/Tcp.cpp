@@ -75,6 +75,34 @@ TEST(Tcp, WaitsForDataThatItAlreadyHolds) {
     EXPECT_EQ(vio.GetLastError(), EAGAIN);
 }
 
+// Such a peer sends the second piece when the first is acknowledged: after 40 ms, if nobody hurries.
+TEST(Tcp, AnswersInPiecesArriveAtOnce) {
+    TPeer peer([](int fd) {
+        for (char byte; recv(fd, &byte, 1, 0) == 1;)
+            for (const char* piece : {"answer", " in", " pieces"}) TPeer::Send(fd, piece);
+    });
+    for (bool waits : {false, true}) {
+        TQVVioTcp vio;
+        Connect(vio, peer.Port);
+        auto best = std::chrono::steady_clock::duration::max();
+        for (int i = 0; i < 5; ++i) {
+            const auto start = std::chrono::steady_clock::now();
+            for (int j = 0; j < 40; ++j) {
+                vio.Write(AsBytes("?"));
+                for (size_t count = 0; count < 16;) {
+                    uint8_t buffer[16];
+                    if (waits) vio.WaitForData(-1);
+                    size_t more = vio.ReadNoWait(buffer);
+                    ASSERT_GT(more, 0u);
+                    count += more;
+                }
+            }
+            best = std::min(best, std::chrono::steady_clock::now() - start);
+        }
+        EXPECT_LT(best, std::chrono::milliseconds(800)) << waits;  // and not 1600
+    }
+}
+
 TEST(Tcp, TellsAResetFromTheEnd) {
     TPeer peer([](int fd) {
         char byte;
