@@ -77,6 +77,11 @@ std::array<TOffer, 8> MakeOffers(const TSshConnectionParameters& parameters) {
              {"none", heVerifyCompressAlgFailed}}};
 }
 
+// Such a cipher needs no MAC.
+bool HasTag(THxSymmetricAlgorithm cipher) {
+    return cipher == saAES256_gcm || cipher == saAES128_gcm || cipher == saChacha20Poly1305;
+}
+
 THxHashAlgorithm ExchangeHash(THxKeyExchangeAlgorithm algorithm) {
     switch (algorithm) {
         case keECDHSha2Nistp521:
@@ -159,6 +164,9 @@ TKeyExchanger::TKeyExchanger(const TSshConnectionParameters& parameters, TSshSes
     for (int i = KeyExchange; i <= CompressionServer; ++i) {
         std::string_view server = reader.ReadText();
         if (i == KeyExchange) strict = Contains(server, StrictServerMark);
+        const bool isMac = i == MacClient || i == MacServer;
+        if (isMac && HasTag(CipherFactory::SSHNameToCipher(chosen[i == MacClient ? CipherClient : CipherServer])))
+            continue;
         chosen[i] = ChooseAlgorithm(offers[i].Names, server,
                                     i == KeyExchange ? heInvalidKeyExchangeAlgorithm : offers[i].Error);
     }
@@ -174,8 +182,8 @@ TKeyExchanger::TKeyExchanger(const TSshConnectionParameters& parameters, TSshSes
     info.HostKeyAlgorithmName = chosen[HostKey];
     info.CipherClient = CipherFactory::SSHNameToCipher(chosen[CipherClient]);
     info.CipherServer = CipherFactory::SSHNameToCipher(chosen[CipherServer]);
-    info.HMACClient = CipherFactory::SSHNameToHMAC(chosen[MacClient]);
-    info.HMACServer = CipherFactory::SSHNameToHMAC(chosen[MacServer]);
+    if (!chosen[MacClient].empty()) info.HMACClient = CipherFactory::SSHNameToHMAC(chosen[MacClient]);
+    if (!chosen[MacServer].empty()) info.HMACServer = CipherFactory::SSHNameToHMAC(chosen[MacServer]);
     hash_ = ExchangeHash(algorithm_);
 }
 
@@ -361,7 +369,7 @@ TSshTransforms TKeyExchanger::CreateTransforms(bool toServer) const {
     }
     result.Cipher = CipherFactory::CreateCipher(cipher, DeriveKey(keyLetter, CipherFactory::GetCipherKeySize(cipher)),
                                                 DeriveKey(ivLetter, CipherFactory::GetCipherIVSize(cipher)));
-    if (cipher == saAES256_gcm || cipher == saAES128_gcm) return result;
+    if (HasTag(cipher)) return result;
     const THxHMACAlgorithm mac = toServer ? info.HMACClient : info.HMACServer;
     result.Mac = CipherFactory::CreateHMAC(mac, DeriveKey(macLetter, CipherFactory::GetHMACSize(mac)));
     result.EncryptThenMac = (mac >= hmacSHA2_256_etm && mac <= hmacSHA2_384_etm) || mac == hmacSHA1_etm;

@@ -70,7 +70,8 @@ struct TSshConnectionParameters {
     THxSSHCiphers CiphersClient = MakeSshList<THxSSHCiphers>(saAES256_ctr, saAES192_ctr, saAES128_ctr, saAES256_gcm,
                                                              saAES128_gcm, saChacha20Poly1305);
     THxSSHCiphers CiphersServer = CiphersClient;
-    THxSSHHMacAlgorithms HMACAlgorithms = MakeSshList<THxSSHHMacAlgorithms>(hmacSHA2_256, hmacSHA2_512);
+    THxSSHHMacAlgorithms HMACAlgorithms =
+        MakeSshList<THxSSHHMacAlgorithms>(hmacSHA2_256, hmacSHA2_512, hmacSHA2_256_etm, hmacSHA2_512_etm);
     THxSSHKeyExchangeAlgorithms KeyExchangeAlgorithms = MakeSshList<THxSSHKeyExchangeAlgorithms>(
         keCurve25519Sha256, keECDHSha2Nistp521, keECDHSha2Nistp384, keECDHSha2Nistp256, keDHExchSha256,
         keDHGroup16Sha512, keDHGroup18Sha512, keDHGroup14Sha256);

@@ -100,6 +100,26 @@ TEST_F(Tunnel, KnowsTheServersKeyOfEachKind) {
     }
 }
 
+// As the usual guides harden servers; the last MAC isn't ours. The keys change as the data passes.
+TEST_F(Tunnel, ReachesHardenedServers) {
+    for (const auto& lines :
+         {std::vector<std::string>{"RekeyLimit 1M", "MACs hmac-sha2-512-etm@openssh.com,umac-128-etm@openssh.com"},
+          {"RekeyLimit 1M", "MACs umac-128-etm@openssh.com",
+           "Ciphers chacha20-poly1305@openssh.com,aes256-gcm@openssh.com"}}) {
+        SCOPED_TRACE(lines[1]);
+        TSshd server(lines);
+        THxSSHClientSettings settings = server.Settings();
+        settings.RekeyLimit = "1M";
+        THxSSHClient client(settings);
+        client.Connect();
+        auto channel = OpenTunnel(client, echo_.Port);
+        const TBytes data = RandomBytes(2 << 20);
+        std::thread writer([&] { EXPECT_EQ(channel->SendData(data), data.size()); });
+        EXPECT_TRUE(ReadFully(*channel, data.size()) == data);
+        writer.join();
+    }
+}
+
 // 30 MB each way at once, while the keys change with every megabyte.
 TEST_F(Tunnel, RenewsKeysUnderLoad) {
     constexpr size_t size = 30 << 20;
