@@ -8,10 +8,11 @@ namespace lumaris {
 namespace {
 
 constexpr size_t MaxData = 32768;  // of one message: what every server takes
+constexpr uint32_t Prohibited = 1;
 
 std::string RefusalText(uint32_t reason) {
     switch (reason) {
-        case 1: return "Opening channel is administratively prohibited";
+        case Prohibited: return "Opening channel is administratively prohibited";
         case 2: return "Opening channel failed - connection failed";
         case 3: return "Opening channel failed - unknown channel type";
         default: return Format("Opening channel failed with error code %d", reason);
@@ -176,7 +177,10 @@ void TSsh2Channel::ProcessMessage(uint8_t message, TSshReader& reader) {
         case SSH_MSG_CHANNEL_OPEN_FAILURE: {
             uint32_t reason = reader.ReadUInt32();
             std::string text(reader.ReadText());
-            Refused(text.empty() ? RefusalText(reason) : text);
+            if (text.empty()) text = RefusalText(reason);
+            // "open failed" is all that servers say of a place that they don't forward to.
+            if (reason == Prohibited && !destination_.empty()) text += ": " + destination_;
+            Refused(std::move(text));
             break;
         }
         case SSH_MSG_CHANNEL_WINDOW_ADJUST: {

@@ -76,6 +76,7 @@ private:
     TSsh2Connection& connection_;
     const TKind kind_;
     const uint32_t number_;
+    std::string destination_;  // host:port of a tunnel that was asked for
     TReceiveBuffer buffer_{65536};
 
     mutable std::mutex lock_;

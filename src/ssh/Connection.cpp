@@ -400,8 +400,9 @@ void TSsh2Connection::RemoveChannel(uint32_t number) {
 }
 
 std::shared_ptr<TSsh2Channel> TSsh2Connection::RequestChannel(TSsh2Channel::TKind kind, std::string_view type,
-                                                              TByteView fields) {
+                                                              TByteView fields, std::string destination) {
     auto channel = AddChannel(kind);
+    channel->destination_ = std::move(destination);
     TBytes message = BeginMessage(SSH_MSG_CHANNEL_OPEN);
     TSshWriter writer(message);
     writer.WriteString(type);
@@ -426,7 +427,7 @@ std::shared_ptr<TSsh2Channel> TSsh2Connection::OpenDirectTcpip(const std::string
     writer.WriteUInt32(uint32_t(port));
     writer.WriteString("localhost");  // who asks for it
     writer.WriteUInt32(4000);
-    return RequestChannel(TSsh2Channel::Tunnel, "direct-tcpip", fields);
+    return RequestChannel(TSsh2Channel::Tunnel, "direct-tcpip", fields, Format("%s:%d", host, port));
 }
 
 std::shared_ptr<TSsh2Channel> TSsh2Connection::OpenSession() {

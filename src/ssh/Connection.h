@@ -100,7 +100,8 @@ private:
     std::shared_ptr<TSsh2Channel> AddChannel(TSsh2Channel::TKind kind);
     void RemoveChannel(uint32_t number);
     std::shared_ptr<TSsh2Channel> Handle(std::shared_ptr<TSsh2Channel> channel);
-    std::shared_ptr<TSsh2Channel> RequestChannel(TSsh2Channel::TKind kind, std::string_view type, TByteView fields);
+    std::shared_ptr<TSsh2Channel> RequestChannel(TSsh2Channel::TKind kind, std::string_view type, TByteView fields,
+                                                 std::string destination = {});
     void End(std::exception_ptr reason);
 
     const TSshConnectionParameters parameters_;

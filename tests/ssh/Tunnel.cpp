@@ -19,7 +19,7 @@ protected:
             "KexAlgorithms +diffie-hellman-group1-sha1,diffie-hellman-group14-sha1,diffie-hellman-group14-sha256,"
             "diffie-hellman-group16-sha512,diffie-hellman-group18-sha512,diffie-hellman-group-exchange-sha1,"
             "diffie-hellman-group-exchange-sha256",
-            "HostKeyAlgorithms +ssh-rsa", "PubkeyAcceptedAlgorithms +ssh-rsa"});
+            "HostKeyAlgorithms +ssh-rsa", "PubkeyAcceptedAlgorithms +ssh-rsa", "PermitOpen 127.0.0.1:*"});
     }
     static void TearDownTestSuite() { server_.reset(); }
     void SetUp() override {
@@ -184,6 +184,16 @@ TEST_F(Tunnel, TellsWhyItCannotBeOpened) {
     auto channel = OpenTunnel(client, echo_.Port);
     channel->SendData(AsBytes("still here"));
     EXPECT_EQ(AsText(ReadFully(*channel, 10)), "still here");
+}
+
+TEST_F(Tunnel, NamesPlacesThatAreNotForwardedTo) {
+    THxSSHClient client(server_->Settings());
+    client.Connect();
+    auto channel = client.Connection()->OpenDirectTcpip("database", 1521);
+    try {
+        channel->WaitOpened(TDeadline::After(30000));
+        FAIL();
+    } catch (const EHxError& error) { EXPECT_STREQ(error.what(), "open failed: database:1521"); }
 }
 
 TEST_F(Tunnel, EachDirectionEndsForItself) {
