@@ -77,6 +77,7 @@ void TSsh2Connection::Open(std::shared_ptr<TQVVio> vio, const TDeadline& deadlin
 void TSsh2Connection::Close(const std::string& message) {
     if (!process_.IsCurrent()) return;
     if (!closed_) {
+        leaving_ = true;
         // A writer that is stuck in there would hold up the good-bye: it isn't said then.
         std::unique_lock guard(sendLock_, std::try_to_lock);
         if (guard) {
@@ -109,7 +110,7 @@ void TSsh2Connection::End(std::exception_ptr reason) {
     {
         std::lock_guard guard(stateLock_);
         if (closed_.exchange(true)) return;
-        failure_ = reason;
+        if (!leaving_) failure_ = reason;
         channels.swap(channels_);
     }
     vio_->Close();
@@ -194,7 +195,12 @@ bool TSsh2Connection::SendToChannel(TSsh2Channel& channel, uint8_t message, TByt
     writer.WriteByte(message);
     writer.WriteUInt32(channel.remoteNumber_);
     writer.WriteBytes(fields);
-    SendLocked(channelHead_, data);
+    try {
+        SendLocked(channelHead_, data);
+    } catch (const SocketException&) {
+        if (!leaving_) throw;
+        return false;
+    }
     return true;
 }
 

@@ -137,6 +137,7 @@ private:
     std::vector<TRemoteForwarding> forwardings_;
     std::exception_ptr failure_;
     std::atomic<bool> closed_ = true;
+    std::atomic<bool> leaving_ = false;  // Close was called: whatever fails from then on is the regular end
 
     std::thread thread_;
     std::mutex joinLock_;

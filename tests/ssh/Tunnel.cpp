@@ -223,3 +223,21 @@ TEST_F(Tunnel, DisconnectEndsWhoeverWaits) {
     EXPECT_FALSE(client.GetConnected());
     done.Set();
 }
+
+// Readers and writers that are busy at that moment don't take it for a failure either.
+TEST_F(Tunnel, DisconnectIsNoFailure) {
+    for (int i = 0; i < 30; ++i) {
+        THxSSHClient client(server_->Settings());
+        client.Connect();
+        TEcho echo;  // serves one after the other
+        auto quiet = OpenTunnel(client, echo_.Port), busy = OpenTunnel(client, echo.Port);
+        std::thread reader([&] { EXPECT_NO_THROW(EXPECT_EQ(ReadFully(*quiet, 1).size(), 0u)); });
+        std::thread writer([&] { EXPECT_NO_THROW(while (busy->SendData(TBytes(1000)) == 1000)); });
+        std::thread echoed([&] { EXPECT_NO_THROW(while (!ReadFully(*busy, 1000).empty())); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        client.Disconnect();
+        reader.join();
+        writer.join();
+        echoed.join();
+    }
+}
