@@ -80,7 +80,8 @@ bool TSsh2Channel::IsClosed() const {
 void TSsh2Channel::WaitClosed() {
     std::unique_lock guard(lock_);
     if (!ended_) connection_.CheckMayWait();
-    changed_.wait(guard, [this] { return ended_; });
+    changed_.wait(guard, [this] { return ended_ || state_ == Closed; });
+    changed_.wait_for(guard, std::chrono::milliseconds(MaxSilence), [this] { return ended_; });
 }
 
 void TSsh2Channel::Close() {

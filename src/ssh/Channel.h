@@ -32,6 +32,7 @@ public:
     // The other end writes no more. It may still read.
     bool HasEnded() const { return eofReceived_; }
     // Waits until the other end has closed too: nothing comes any more, no exit status either.
+    // An answer to a close of this end is only waited for as long as for one to a farewell.
     void WaitClosed();
 
     // Writes all, unless the channel closes. heTimeoutSession after Timeout.

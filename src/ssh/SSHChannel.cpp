@@ -26,7 +26,7 @@ std::shared_ptr<TSsh2Channel> THxSSHCustomChannel::Channel() const {
 }
 
 std::shared_ptr<TSsh2Channel> THxSSHCustomChannel::OpenChannel(std::shared_ptr<TSsh2Channel> channel) {
-    CloseChannel();
+    CloseChannel(Channel());
     {
         std::lock_guard guard(channelLock_);
         channel_ = channel;  // so a Disconnect ends the wait
@@ -38,20 +38,20 @@ std::shared_ptr<TSsh2Channel> THxSSHCustomChannel::OpenChannel(std::shared_ptr<T
     return channel;
 }
 
-void THxSSHCustomChannel::CloseChannel() {
-    auto channel = Channel();
-    if (!channel) return;
+// An event may have connected anew: that channel stays.
+void THxSSHCustomChannel::CloseChannel(const std::shared_ptr<TSsh2Channel>& channel) {
+    if (!channel || channel != Channel()) return;
     channel->Buffer().SetOnDataReceived({});
     RemoveAsyncEvents(this);
     channel->Close();
-    Closed();
+    if (channel == Channel()) Closed();
 }
 
 void THxSSHCustomChannel::Finish() {
     ending_ = true;
     Disconnect();
     // An event that was just connecting has ended by now.
-    CloseChannel();
+    CloseChannel(Channel());
 }
 
 void THxSSHCustomChannel::Closed() {
@@ -191,7 +191,7 @@ int THxSSHChannel::GetListenPort() const {
 }
 
 void THxSSHChannel::Disconnect() {
-    CloseChannel();
+    CloseChannel(Channel());
     std::unique_lock guard(lock_);
     auto forwarder = std::exchange(forwarder_, nullptr);
     auto* listener = std::exchange(listener_, nullptr);

@@ -18,7 +18,7 @@ public:
 
     // A new connect follows an end, and a Disconnect may come at any time.
     void Connect();
-    virtual void Disconnect() { CloseChannel(); }
+    virtual void Disconnect() { CloseChannel(Channel()); }
     virtual bool GetConnected() const;
 
     // Seconds for opening, and for each wait of a read or a write; 0: no limit.
@@ -49,7 +49,7 @@ protected:
     virtual void DoConnect() = 0;
     virtual void CheckTransfer() const {}  // raises when there is nothing to read or write
     std::shared_ptr<TSsh2Channel> OpenChannel(std::shared_ptr<TSsh2Channel> channel);
-    void CloseChannel();
+    void CloseChannel(const std::shared_ptr<TSsh2Channel>& channel);
     std::shared_ptr<TSsh2Channel> Channel() const;  // the latest; null before the first
     void BeginConnect();
 

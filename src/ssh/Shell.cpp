@@ -27,6 +27,7 @@ std::string THxSSHShell::ExecuteCommand(std::string_view command) {
                       channel->Read({reinterpret_cast<uint8_t*>(output.data()) + start, output.size() - start}));
     }
     channel->WaitClosed();
+    CloseChannel(channel);  // no event of the command comes later
     channel->RaiseFailure();
     return output;
 }

@@ -19,7 +19,8 @@ public:
     bool NonBlocking = false;
 
     // Runs one command in place of the shell and returns what it writes, without its error
-    // output where there is no terminal. NonBlocking: returns at once, to be read from.
+    // output where there is no terminal; its events have been called by then. A Disconnect ends
+    // the wait, though the command may go on. NonBlocking: returns at once, to be read from.
     std::string ExecuteCommand(std::string_view command);
     // Of the last command, once it has ended; -1 when a signal ended it.
     int ExitStatus() const {

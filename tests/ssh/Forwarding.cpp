@@ -274,6 +274,38 @@ TEST_F(Forwarding, RunsCommands) {
     EXPECT_TRUE(ended);
 }
 
+TEST_F(Forwarding, CommandsEndWithTheirEvents) {
+    if (getuid() == 0 && server_->User == "nobody") GTEST_SKIP() << "there is no account with a shell";
+    for (THxEventCallMode mode : {ecAsynchronous, ecDirectly}) {
+        THxSSHShell shell(client_);
+        shell.SetTerminalInfo({.TerminalType = ""});
+        shell.EventsCallMode = mode;
+        std::atomic<int> ends = 0;
+        shell.OnDisconnect = [&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            ++ends;
+        };
+        EXPECT_EQ(shell.ExecuteCommand("echo one"), "one\n");
+        EXPECT_EQ(ends, 1);
+    }
+}
+
+// The server answers the disconnect only when the command has ended.
+TEST_F(Forwarding, DisconnectEndsTheWaitForACommand) {
+    if (getuid() == 0 && server_->User == "nobody") GTEST_SKIP() << "there is no account with a shell";
+    THxSSHShell shell(client_);
+    shell.SetTerminalInfo({.TerminalType = ""});
+    const uint64_t start = GetTickCount();
+    std::thread other([&] {
+        while (!shell.GetConnected()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        shell.Disconnect();
+    });
+    EXPECT_EQ(shell.ExecuteCommand("sleep 30"), "");
+    other.join();
+    EXPECT_LT(GetTickCount() - start, 25000u);
+}
+
 // Whoever connects the client, its owner hears of it.
 TEST_F(Forwarding, TellsOfTheClientsConnections) {
     TEcho echo;
