@@ -204,8 +204,8 @@ protected:
 
     virtual void InitInternalCommand(TQVCommand& command) { (void)command; }
 
-    bool Connected = false;        // the driver's to set
-    bool NativeConnection = true;  // owns its session; false while it shares another's
+    std::atomic<bool> Connected = false;  // the driver's to set
+    std::atomic<bool> NativeConnection = true;  // owns its session; false while it shares another's
 
 private:
     void DropConnection() noexcept;

@@ -6,6 +6,8 @@
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
+#include <thread>
+#include <utility>
 
 namespace lumaris {
 
@@ -73,6 +75,41 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     bool set_;
+};
+
+// A lock that its thread may take again, and that the others don't have to wait for without a limit.
+class TRecursiveLock {
+public:
+    void lock() { LockBefore({}); }
+    // False when the deadline passes first.
+    bool LockBefore(const TDeadline& deadline) {
+        std::unique_lock guard(mutex_);
+        const auto self = std::this_thread::get_id();
+        auto isMine = [&] { return depth_ == 0 || owner_ == self; };
+        if (deadline.Never()) released_.wait(guard, isMine);
+        else if (!released_.wait_until(guard, deadline.End(), isMine)) return false;
+        owner_ = self;
+        ++depth_;
+        return true;
+    }
+    bool try_lock() { return LockBefore(TDeadline::After(0)); }
+    void unlock() {
+        std::lock_guard guard(mutex_);
+        if (--depth_ == 0) released_.notify_one();
+    }
+    // Lets the others in, however often this thread has it. Returns how often; 0 when it hasn't.
+    int Leave() {
+        std::lock_guard guard(mutex_);
+        if (depth_ == 0 || owner_ != std::this_thread::get_id()) return 0;
+        released_.notify_one();
+        return std::exchange(depth_, 0);
+    }
+
+private:
+    std::mutex mutex_;
+    std::condition_variable released_;
+    std::thread::id owner_;
+    int depth_ = 0;
 };
 
 }  // namespace lumaris

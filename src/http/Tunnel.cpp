@@ -293,7 +293,7 @@ size_t TQVVioHttp::WriteNoWait(TByteView bytes) {
     try {
         while (sent < bytes.size()) {
             TByteView piece = bytes.subspan(sent, std::min(MaxPiece, bytes.size() - sent));
-            Send('w', receiveTimeout_, piece);
+            Send('w', sendTimeout_ > 0 ? sendTimeout_ : receiveTimeout_, piece);
             sent += piece.size();
             NoteActivity();
         }

@@ -33,7 +33,7 @@ public:
     int GetConnectionTimeout() const override { return connectionTimeout_; }
     void SetConnectionTimeout(int seconds) override { connectionTimeout_ = seconds; }
     int GetSendTimeout() const override { return sendTimeout_; }
-    void SetSendTimeout(int seconds) override { sendTimeout_ = seconds; }  // only kept
+    void SetSendTimeout(int seconds) override { sendTimeout_ = seconds; }  // 0: the one for receiving
     int GetReceiveTimeout() const override { return receiveTimeout_; }
     void SetReceiveTimeout(int seconds) override { receiveTimeout_ = seconds; }
     void SetIPVersion(TIPVersion version);  // raises while connected

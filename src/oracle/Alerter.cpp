@@ -202,16 +202,29 @@ void TOCIAlerter::Start() {
     }
     Join();  // of a thread that ends by itself
     TakeSettings();
-    Open();
-    try {
+    {
+        std::lock_guard guard(lock_);
         isEnding_ = beginsAgain_ = false;
+        isBusy_ = true;
+    }
+    try {
+        Open();
+        std::lock_guard guard(lock_);
+        if (isEnding_) throw EError("Listening is being ended");
         active_ = true;
         thread_ = std::thread([this] { Listen(); });
     } catch (...) {
         active_ = false;
         listenConnection_.Disconnect();
+        EndWork();
         throw;
     }
+}
+
+void TOCIAlerter::EndWork() {
+    std::lock_guard guard(lock_);
+    isBusy_ = false;
+    changed_.notify_all();
 }
 
 void TOCIAlerter::Stop() {
@@ -225,10 +238,10 @@ void TOCIAlerter::Stop() {
         // The wait may not have reached the server yet: break until it is over. Under the lock, so
         // that no break is late and hits what the thread runs after its wait.
         const TDeadline silence = TDeadline::After(MaxSilence);
-        while (isWaiting_) {
+        while (isBusy_) {
             if (silence.Passed()) listenConnection_.AbandonServer();
-            else listenConnection_.BreakExec();
-            changed_.wait_for(guard, std::chrono::milliseconds(200), [&] { return !isWaiting_; });
+            else if (isWaiting_) listenConnection_.BreakExec();
+            changed_.wait_for(guard, std::chrono::milliseconds(200), [&] { return !isBusy_; });
         }
     }
     Join();
@@ -264,6 +277,7 @@ void TOCIAlerter::Listen() {
         isEnding_ = beginsAgain_ = false;
     }
     listener_ = std::thread::id();
+    EndWork();
 }
 
 // Waits in the server. False when listening ends.

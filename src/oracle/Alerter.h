@@ -47,8 +47,9 @@ public:
 
     void SendEvent(const std::string& name, const std::string& message) override;
     void Start() override;
-    // Ends the wait in the server, and returns when the thread has ended. A direct session is given up
-    // when the server stays silent; a client library decides itself how long it waits.
+    // Ends the wait in the server, and returns when the thread has ended. A direct session's server is
+    // abandoned after MaxSilence, whatever the thread is waiting for, a new connection included; a client
+    // library decides itself how long it waits.
     void Stop() override;
 
     // A pipe's message is packed item by item, then sent.
@@ -66,6 +67,7 @@ private:
     void Open();
     void Close() noexcept;
     void Join();
+    void EndWork();
     void Listen();
     bool Wait();
     bool AskToGoOn();
@@ -81,6 +83,7 @@ private:
     std::mutex lock_;
     // Guarded by it:
     std::condition_variable changed_;
+    bool isBusy_ = false;       // from the connect of Start until the thread has nothing left to do
     bool isWaiting_ = false;    // in the server, or about to
     bool isEnding_ = false;     // no more waits, and no more events
     bool beginsAgain_ = false;  // afterwards: Start was called from an event

@@ -7,7 +7,7 @@ namespace lumaris {
 
 std::string TOCIConnection::GetClientVersion() {
     TOracleHomes& homes = TOracleHomes::Instance();
-    if (svcCtx_) return svcCtx_->Home.VersionText();
+    if (const TSvcCtxRef svcCtx = SvcCtx()) return svcCtx->Home.VersionText();
     THomeRef home = Direct ? homes.GetDirectHome() : homes.GetHome(HomeName);
     home->Init();
     return home->VersionText();
@@ -27,8 +27,8 @@ void TOCIConnection::SetUpClientSession() {
     SetStatementCacheSize();
     if (server_ && svcCtx_->Home.HasOCI8() && !svcCtx_->Environment->OldStyle) {
         failover_ = {&HandleFailover, this};
-        Check(svcCtx_->API.OCIAttrSet1(server_.Get(), oci::HandleServer, &failover_, 0, oci::AttrFailoverCallback,
-                                       svcCtx_->ErrorHandle()));
+        Check(*svcCtx_, svcCtx_->API.OCIAttrSet1(server_.Get(), oci::HandleServer, &failover_, 0,
+                                                 oci::AttrFailoverCallback, svcCtx_->ErrorHandle()));
     }
     if (!ClientIdentifier.empty() && !svcCtx_->Home.Has(9000)) SetClientIdentifier();
 }
@@ -42,7 +42,8 @@ void TOCIConnection::LogonPooled(const std::string& poolName) {
     const bool unicode = svcCtx_->Environment->Unicode;
     TOCIText name(poolName, unicode);
     void* svc = nullptr;
-    Check(svcCtx_->API.OCISessionGet(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), &svc, session_.Get(), name.Data(),
+    Check(*svcCtx_,
+        svcCtx_->API.OCISessionGet(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), &svc, session_.Get(), name.Data(),
                                      name.Size(), nullptr, 0, nullptr, nullptr, nullptr,
                                      fromPool | (CachesStatements() ? cachesStatements : 0)));
     svcCtx_->AdoptPooled(svc);
@@ -72,7 +73,7 @@ void* TOCIConnection::GetLDA() {
     if (!svcCtx_->Home.HasOCI7()) throw EError("Need Oracle 7.3 Call Interface");
     if (!logonArea_) {
         auto area = std::make_unique<TLogonArea>();
-        Check(svcCtx_->API.OCISvcCtxToLda(svcCtx_->Handle(), svcCtx_->ErrorHandle(), area.get()));
+        Check(*svcCtx_, svcCtx_->API.OCISvcCtxToLda(svcCtx_->Handle(), svcCtx_->ErrorHandle(), area.get()));
         logonArea_ = std::move(area);
     }
     return logonArea_.get();

@@ -72,7 +72,8 @@ void TOCICommand::SetConnection(TQVConnection* connection) {
 void TOCICommand::CheckSession() const {
     if (!oraConnection_) throw EError("Session is not defined");
     // A shared session may have ended with the connection that it belongs to.
-    if (!oraConnection_->GetConnected() || !oraConnection_->SvcCtx()->Handle())
+    const TSvcCtxRef svcCtx = oraConnection_->SvcCtx();
+    if (!oraConnection_->GetConnected() || !svcCtx || !svcCtx->Handle())
         throw EError("Session is not connected");
 }
 
@@ -82,8 +83,9 @@ void TOCICommand::CheckActive() const {
 }
 
 const TSvcCtxRef& TOCICommand::CurrentSvcCtx() {
-    const TSvcCtxRef* current = oraConnection_ ? &oraConnection_->SvcCtx() : nullptr;
-    if (current && *current && *current != svcCtx_) svcCtx_ = *current;
+    if (oraConnection_ && !oraConnection_->IsSession(svcCtx_)) {
+        if (TSvcCtxRef current = oraConnection_->SvcCtx()) svcCtx_ = std::move(current);
+    }
     return svcCtx_;
 }
 

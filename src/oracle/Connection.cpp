@@ -18,12 +18,19 @@ namespace {
 struct TConnections {
     std::recursive_mutex Mutex;
     std::set<TOCIConnection*> List;
-    std::mutex LogonMutex;  // one attach or logon at a time
+    std::mutex LogonMutex;  // one attach or logon of a client library at a time
 };
 
 TConnections& Connections() {
     static auto* connections = new TConnections;  // never destroyed: connections may outlive static objects
     return *connections;
+}
+
+// Direct logons don't wait for each other: one server that hangs would hold up all.
+std::unique_lock<std::mutex> LockLogon(const TOCISvcCtx& svcCtx) {
+    std::unique_lock lock(Connections().LogonMutex, std::defer_lock);
+    if (!svcCtx.Home.IsDirect()) lock.lock();
+    return lock;
 }
 
 constexpr const char* NotConnected = "Session is not connected";
@@ -83,17 +90,21 @@ TSvcCtxRef TOCIConnection::MakeSvcCtx(bool oldStyle) const {
 }
 
 void TOCIConnection::Connect(const std::string& connectString) {
-    if (Connected) return;
-    for (std::string* file : {&SSLOptions.Key, &SSLOptions.Cert, &SSLOptions.CA}) {
-        std::replace(file->begin(), file->end(), '\\', '/');
-    }
     std::vector<EOraError> messages;
     try {
+        std::lock_guard turn(changing_);
+        if (Connected) return;
+        for (std::string* file : {&SSLOptions.Key, &SSLOptions.Cert, &SSLOptions.CA}) {
+            std::replace(file->begin(), file->end(), '\\', '/');
+        }
+        struct TOpener {
+            std::atomic<std::thread::id>& Id;
+            ~TOpener() { Id = std::thread::id(); }
+        } opener{opener_};
         opening_ = &messages;
+        opener_ = std::this_thread::get_id();
         Open(connectString);
-        opening_ = nullptr;
     } catch (const EOraError& error) {
-        opening_ = nullptr;
         bool fail = true;
         try {
             DoError(error, fail);
@@ -103,24 +114,23 @@ void TOCIConnection::Connect(const std::string& connectString) {
         if (Connected) return;  // thanks to the hook
         if (!fail) throw EAbort();
         throw;
-    } catch (...) {
-        opening_ = nullptr;
-        throw;
     }
     for (const EOraError& message : messages) Call(OnInfoMessage, message);
 }
 
-// Leaves nothing behind when it fails.
+// Leaves nothing behind when it fails. The other threads' calls wait until the session stands.
 void TOCIConnection::Open(const std::string& connectString) {
-    svcCtx_ = MakeSvcCtx();
+    Publish(MakeSvcCtx());
+    std::optional<TOCISvcCtx::TCall> call(svcCtx_);
     try {
         Logon(connectString);
-        SetConnected(true);
+        Connected = true;
         if (NeedsOldInterface()) {
             Disconnect();
-            svcCtx_ = MakeSvcCtx(true);
+            Publish(MakeSvcCtx(true));
+            call.emplace(svcCtx_);
             Logon(connectString);
-            SetConnected(true);
+            Connected = true;
         }
         SetUpSession();
         TQVConnection::Connect(connectString);
@@ -150,7 +160,7 @@ void TOCIConnection::Attach(TOCISvcCtx& svcCtx, const TOCIHandle& server) {
     const TOciTable& api = svcCtx.API;
     int32_t status;
     {
-        std::lock_guard lock(Connections().LogonMutex);
+        std::unique_lock lock = LockLogon(svcCtx);
         TOCIText name(Server, svcCtx.Environment->Unicode);
         status = api.OCIServerAttach(server.Get(), svcCtx.ErrorHandle(), name.Data(), int32_t(name.Size()),
                                      oci::ModeDefault);
@@ -215,32 +225,43 @@ void TOCIConnection::Logon(const std::string& poolName) {
     }
     int32_t status;
     {
-        std::lock_guard lock(Connections().LogonMutex);
+        std::unique_lock lock = LockLogon(svcCtx);
         uint32_t mode = SessionMode(ConnectMode) | (CachesStatements() ? uint32_t(oci::SessionCachesStatements) : 0);
         status = svcCtx.API.OCISessionBegin(svcCtx.Handle(), svcCtx.ErrorHandle(), session, credentials, mode);
     }
-    Check(status);
+    Check(svcCtx, status);
     Check(
+        svcCtx,
         svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, session, 0, oci::AttrSession, svcCtx.ErrorHandle()));
 }
 
 void TOCIConnection::LimitWaiting(const TDeadline& deadline) noexcept {
-    if (!Connected || !NativeConnection || !svcCtx_->Home.IsDirect()) return;
-    int32_t left = deadline.Left();
-    svcCtx_->API.OCIAttrSet1(svcCtx_->Handle(), oci::HandleSvcCtx, &left, 0, oci::AttrWaitLimit,
-                             svcCtx_->ErrorHandle());
+    const TSvcCtxRef svcCtx = SvcCtx();
+    if (svcCtx && NativeConnection && svcCtx->Home.IsDirect()) svcCtx->LimitWaiting(deadline);
+}
+
+TDeadline TOCIConnection::ClosingLimit() const {
+    const TSvcCtxRef svcCtx = SvcCtx();
+    return svcCtx && !svcCtx->Limit().Never() ? svcCtx->Limit() : TDeadline::After(MaxSilence);
+}
+
+// Waits for a thread that connects or disconnects, and for its server no longer than a close may.
+TOCIConnection::TTurn TOCIConnection::TakeTurn() {
+    for (TDeadline end = ClosingLimit(); !changing_.LockBefore(end); end = TDeadline::After(AbandonPause)) {
+        if (NativeConnection) AbandonServer();
+    }
+    return {changing_, std::adopt_lock};
 }
 
 void TOCIConnection::Disconnect() {
+    const TDeadline limit = ClosingLimit();
+    const TTurn turn = TakeTurn();
     if (!Connected) return;
     std::optional<TOCISvcCtx::TCall> call;
-    if (const TSvcCtxRef svcCtx = svcCtx_) {
-        // Waits for other threads' calls, which may still be broken, or for a thread that
-        // disconnects as well.
-        call.emplace(svcCtx);
-        if (!Connected || svcCtx_ != svcCtx) return;
-    }
-    SetConnected(false);
+    // A borrowed session goes on, and so does what its owner does.
+    if (NativeConnection) call.emplace(svcCtx_, limit);
+    else svcCtx_->AwaitCalls(limit);
+    Connected = false;
     std::exception_ptr error;
     if (NativeConnection && svcCtx_ && svcCtx_->Handle()) {
         try {
@@ -260,10 +281,11 @@ void TOCIConnection::Disconnect() {
     if (error) std::rethrow_exception(error);
 }
 
-void TOCIConnection::SetConnected(bool connected) {
-    Connected = connected;
-    std::lock_guard lock(breaking_);
-    breakable_ = connected ? svcCtx_ : nullptr;
+void TOCIConnection::Publish(TSvcCtxRef svcCtx) {
+    std::lock_guard breaking(breaking_);
+    std::lock_guard lock(state_);
+    svcCtx_.swap(svcCtx);
+    current_ = svcCtx_.get();
 }
 
 // Frees what belongs to the session and forgets what the server said.
@@ -277,7 +299,8 @@ void TOCIConnection::ReleaseSession() noexcept {
     logonArea_.reset();
     session_.Free();
     server_.Free();
-    svcCtx_.reset();
+    Publish(nullptr);
+    std::lock_guard lock(state_);
     banner_.clear();
     version_.clear();
     currentSchema_.clear();
@@ -289,28 +312,32 @@ void TOCIConnection::ReleaseSession() noexcept {
 }
 
 void TOCIConnection::SetSvcCtx(TSvcCtxRef svcCtx) {
+    const TTurn turn = TakeTurn();
     if (svcCtx == svcCtx_) return;
     Disconnect();
     if (!svcCtx || !svcCtx->Handle()) return;
-    svcCtx_ = std::move(svcCtx);
+    Publish(std::move(svcCtx));
     NativeConnection = false;
-    SetConnected(true);
+    Connected = true;
 }
 
 void TOCIConnection::AssignConnect(TOCIConnection* source) {
     if (source == this) return;
+    const TTurn turn = TakeTurn();
     Disconnect();
     if (!source) return;
-    SetSvcCtx(source->svcCtx_);
+    SetSvcCtx(source->SvcCtx());
     Assign(*source);
-    currentSchema_ = source->currentSchema_;
-    sessionUser_ = source->sessionUser_;
+    Learn(svcCtx_, currentSchema_, source->Known(source->currentSchema_));
+    Learn(svcCtx_, sessionUser_, source->Known(source->sessionUser_));
     GetInternalTransaction().AssignConnect(source->GetInternalTransaction());
 }
 
 void TOCIConnection::ChangePassword(const std::string& newPassword) {
-    const bool hasSession = Connected && svcCtx_->Handle();  // a shared one may have ended
-    TSvcCtxRef svcCtx = hasSession ? svcCtx_ : MakeSvcCtx();
+    TSvcCtxRef svcCtx = Connected ? SvcCtx() : nullptr;
+    const bool hasSession = svcCtx && svcCtx->Handle();  // a shared one may have ended
+    if (!hasSession) svcCtx = MakeSvcCtx();
+    auto call = svcCtx->Lock();
     // What is opened for the change alone ends with it, however that turns out.
     struct TOwnSession {
         TOCISvcCtx& SvcCtx;
@@ -342,15 +369,14 @@ void TOCIConnection::ChangePassword(const std::string& newPassword) {
                                                 logsOn));
 }
 
-// Whoever disconnects meanwhile waits: so no session ends on a thread that only breaks.
 void TOCIConnection::BreakExec() {
-    std::lock_guard lock(breaking_);
-    if (breakable_) breakable_->Break();
+    std::shared_lock lock(breaking_);
+    if (const TSvcCtxRef svcCtx = SvcCtx(); svcCtx && Connected) svcCtx->Break();
 }
 
 void TOCIConnection::AbandonServer() {
-    std::lock_guard lock(breaking_);
-    if (breakable_) breakable_->AbandonServer();
+    std::shared_lock lock(breaking_);
+    if (const TSvcCtxRef svcCtx = SvcCtx()) svcCtx->AbandonServer();
 }
 
 // --- Errors ---
@@ -363,7 +389,7 @@ void TOCIConnection::ProcessError(TOCISvcCtx& svcCtx, int32_t status, const TErr
     lastError_ = code;
     EOraError error(code, std::string(TrimRight(text)));
     const bool isMessage = status == oci::SuccessWithInfo && code != compiledWithErrors;
-    if (opening_) {
+    if (opener_ == std::this_thread::get_id()) {
         if (!isMessage) throw error;
         return opening_->push_back(error);
     }
@@ -384,7 +410,7 @@ std::unique_ptr<TQVRecordSet> TOCIConnection::CreateRecordSet() { return std::ma
 
 TRef<TSharedObject> TOCIConnection::CreateObject(uint16_t dataType) {
     if (!IsStructuredType(dataType) || !ObjectRoom()) throw EError("Invalid object type");
-    return ObjectRoom()->Create(dataType, svcCtx_, nullptr);
+    return ObjectRoom()->Create(dataType, SvcCtx(), nullptr);
 }
 
 }  // namespace lumaris

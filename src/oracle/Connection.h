@@ -3,6 +3,8 @@
 
 #include <array>
 #include <optional>
+#include <shared_mutex>
+#include <thread>
 #include <unordered_set>
 
 #include "access/Connection.h"
@@ -116,7 +118,9 @@ public:
     void Assign(const TQVConnection& source) override;
 
     void Connect(const std::string& connectString = {}) override;
-    // Waits for the calls of other threads, which find no session afterwards.
+    // Waits for the other threads that call, connect or disconnect, which find no session afterwards. But
+    // once the limit of LimitWaiting has passed, or MaxSilence, a direct session's server is abandoned,
+    // and they fail.
     void Disconnect() override;
     // Works in the session of another connection from now on, with its settings. The session
     // ends with the other one, which has to stay connected as long. None: disconnects.
@@ -140,17 +144,18 @@ public:
     std::string GetClientVersion() override;
     uint16_t GetServerVersionNumber();  // 19300
     int32_t GetMaxStringSize() const {  // less in release 7
-        return !GetConnected() ? 0 : svcCtx_->Environment->OldStyle ? 2000 : 4000;
+        const TSvcCtxRef svcCtx = GetConnected() ? SvcCtx() : nullptr;
+        return !svcCtx ? 0 : svcCtx->Environment->OldStyle ? 2000 : 4000;
     }
-    const std::string& GetCachedSchema();  // names as the dictionary has them
-    const std::string& GetCachedSessionUser();
+    std::string GetCachedSchema();  // names as the dictionary has them
+    std::string GetCachedSessionUser();
     // The session's character set, as CharsetName or the release has it, and the bytes that a
     // character of the database takes. 0 and 1 when the server can't tell.
     struct TCharset {
         uint16_t Id = 0;
         uint16_t MaxCharLength = 1, MinCharLength = 1;
     };
-    const TCharset& GetCharset();
+    TCharset GetCharset();
     // CharLength, or what the session's character set says.
     uint16_t GetCharLength();
     // Whether the database's own character set holds every text.
@@ -165,7 +170,7 @@ public:
 
     void SetCurrentSchema(const std::string& schema);  // empty: the user's own
     void SetNlsParam(TNlsParam param, const std::string& value);
-    const std::string& GetNlsParam(TNlsParam param);
+    std::string GetNlsParam(TNlsParam param);
 
     void ForgetUser() override {
         TQVConnection::ForgetUser();
@@ -184,7 +189,8 @@ public:
 
     // Queries whose rows had LOBs. Those that come with the execution bring locators only,
     // and each LOB would cost a call: such a query is better executed first and fetched then.
-    std::unordered_set<std::string> LobQueries;
+    void NoteLobQuery(const std::string& sql);
+    bool IsLobQuery(const std::string& sql) const;
 
     // For programs that call functions of release 7 themselves: the logon area of the session, and
     // a session in an area that somebody else has logged on. Without OldInterface, the session has
@@ -197,8 +203,14 @@ public:
     // The text that a PL/SQL block assigns to its only parameter.
     std::string QueryText(const std::string& block);
 
-    // None while disconnected.
-    const TSvcCtxRef& SvcCtx() const { return svcCtx_; }
+    // None while disconnected. The caller's own: another thread may disconnect.
+    TSvcCtxRef SvcCtx() const {
+        std::lock_guard lock(state_);
+        return svcCtx_;
+    }
+
+    // The same for a moment, at the price of a comparison.
+    bool IsSession(const TSvcCtxRef& svcCtx) const { return svcCtx && svcCtx.get() == current_; }
 
     // Raises the error of a call, after the frame's error handling had its say: the hook
     // may turn it into EAbort. An information status is handed to OnInfoMessage.
@@ -212,11 +224,28 @@ public:
 private:
     friend class TCallWatch;
 
-    void Check(int32_t status) {
-        if (status != oci::Success) ProcessError(*svcCtx_, status);
+    static constexpr int64_t AbandonPause = 200;  // milliseconds
+
+    using TTurn = std::unique_lock<TRecursiveLock>;
+    TTurn TakeTurn();
+    TDeadline ClosingLimit() const;
+    // What the server has said, as far as it is known; and what it says in this session.
+    template <class T>
+    T Known(const T& fact) const {
+        std::lock_guard lock(state_);
+        return fact;
+    }
+    template <class T>
+    void Learn(const TSvcCtxRef& svcCtx, T& fact, const T& value) {
+        std::lock_guard lock(state_);
+        if (svcCtx == svcCtx_) fact = value;
+    }
+
+    void Check(TOCISvcCtx& svcCtx, int32_t status) {
+        if (status != oci::Success) ProcessError(svcCtx, status);
     }
     void Open(const std::string& connectString);
-    void SetConnected(bool connected);
+    void Publish(TSvcCtxRef svcCtx);
     void Logon(const std::string& poolName);
     void LogonPooled(const std::string& poolName);
     void SetUpClientSession();
@@ -233,7 +262,7 @@ private:
     void ReleaseSession() noexcept;
     template <class TSelf, class TUse>
     static bool VisitOption(TSelf& self, int code, TUse use);
-    void CheckConnected() const;
+    TSvcCtxRef CheckConnected() const;  // raises without a session
     std::string DefaultSchema() const;  // that a session starts in
     std::string AskContext(const char* name, const std::string& formerly);
     std::string GetBanner(oci::TAttribute attribute);
@@ -245,7 +274,14 @@ private:
 
     void TakeLDABack();
 
-    TSvcCtxRef svcCtx_;
+    // Locks, in the order in which they are taken; those of the session (TOCISvcCtx) come between the
+    // first two. Nobody holds one while a handler runs.
+    TRecursiveLock changing_;     // by who connects or disconnects
+    std::shared_mutex breaking_;  // shared by who breaks or abandons: the session mustn't end on his thread
+    mutable std::mutex state_;    // for a moment, by who reads or writes the members that say so
+
+    TSvcCtxRef svcCtx_;  // guarded by state_; who has changing_ reads it without
+    std::atomic<const TOCISvcCtx*> current_ = nullptr;  // the same
     struct alignas(16) TLogonArea {
         uint8_t Bytes[512] = {};  // more than it needs
     };
@@ -256,21 +292,21 @@ private:
         decltype(&HandleFailover) Callback;
         void* Context;
     } failover_;
-    std::optional<bool> hasUnicodeDatabase_;
-    std::optional<TCharset> charset_;
     std::unique_ptr<TCallTimeout> timeout_;  // made by the first call with a limit
     std::atomic<int> lastError_ = 0;
-    std::vector<EOraError>* opening_ = nullptr;  // while Connect works: messages for OnInfoMessage
-    std::mutex breaking_;
-    TSvcCtxRef breakable_;  // the session for other threads, guarded by breaking_
+    std::atomic<std::thread::id> opener_{};      // the thread in Connect ...
+    std::vector<EOraError>* opening_ = nullptr;  // ... and its messages for OnInfoMessage
 
-    // What the server said, until the disconnect.
+    // What the server said, until the disconnect. Guarded by state_, as what follows is.
+    std::optional<bool> hasUnicodeDatabase_;
+    std::optional<TCharset> charset_;
     std::string banner_, version_, currentSchema_, sessionUser_;
     struct TNlsEntry {
         std::string Value;
         bool SetByUser = false;
     };
     std::array<TNlsEntry, 5> nls_;
+    std::unordered_set<std::string> lobQueries_;
 };
 
 // Disconnects every connection of the process: the module calls it at its end. REQUIRES: no other

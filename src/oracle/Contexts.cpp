@@ -119,37 +119,59 @@ TOCISvcCtx::TOCISvcCtx(std::shared_ptr<TOCIEnvironment> environment, bool useUni
       errorHandle_(Environment->AllocHandle(oci::HandleError)),
       breakErrorHandle_(Environment->AllocHandle(oci::HandleError)) {}
 
-TOCISvcCtx::TPause::TPause(std::shared_ptr<TOCISvcCtx> svcCtx) : svcCtx_(std::move(svcCtx)) {
-    // Taken when nobody has it, or this thread; what is found then is this thread's own.
-    if (!svcCtx_->threadSafe_ || !svcCtx_->mutex_.try_lock()) return;
-    held_ = std::exchange(svcCtx_->held_, 0);
-    for (int i = 0; i <= held_; ++i) svcCtx_->mutex_.unlock();
-}
+TOCISvcCtx::TPause::TPause(std::shared_ptr<TOCISvcCtx> svcCtx)
+    : svcCtx_(std::move(svcCtx)), held_(svcCtx_->calls_.Leave()) {}
 
 TOCISvcCtx::TPause::~TPause() {
     for (int i = 0; i < held_; ++i) svcCtx_->Enter();
 }
 
+void TOCISvcCtx::Enter(const TDeadline& limit) {
+    if (threadSafe_) {
+        constexpr int64_t pause = 200;  // a connect may begin anew meanwhile
+        for (TDeadline end = limit.Never() ? Limit() : limit; !calls_.LockBefore(end); end = TDeadline::After(pause))
+            AbandonServer();
+    }
+    if (isLimitNew_ && isLimitNew_.exchange(false)) SendLimit();
+}
+
+void TOCISvcCtx::LimitWaiting(const TDeadline& limit) {
+    limit_ = limit;
+    isLimitNew_ = true;
+    if (threadSafe_ && !calls_.try_lock()) return;  // whoever is in there has his own
+    if (isLimitNew_.exchange(false)) SendLimit();
+    Leave();
+}
+
+void TOCISvcCtx::SendLimit() const {
+    if (!Handle() || !Home.IsDirect()) return;
+    int32_t left = Limit().Left();
+    API.OCIAttrSet1(Handle(), oci::HandleSvcCtx, &left, 0, oci::AttrWaitLimit, ErrorHandle());
+}
+
 void TOCISvcCtx::FreeHandle() {
     EndBreaks();
+    std::lock_guard lock(ending_);
+    service_ = nullptr;
     if (std::exchange(isPooled_, false)) handle_.Forget();
     handle_ = TOCIHandle();
 }
 
 void TOCISvcCtx::Break() {
+    std::shared_lock keeping(ending_);
     std::lock_guard lock(breaking_);
     if (!isEnding_) API.OCIBreak(Handle(), breakErrorHandle_.Get());
 }
 
 void TOCISvcCtx::AbandonServer() {
-    std::lock_guard lock(breaking_);
-    if (isEnding_ || !Home.IsDirect()) return;
-    API.OCIAttrSet1(Handle(), oci::HandleSvcCtx, nullptr, 0, oci::AttrAbandonServer, breakErrorHandle_.Get());
+    std::shared_lock keeping(ending_);
+    if (!Handle() || !Home.IsDirect()) return;
+    API.OCIAttrSet1(Handle(), oci::HandleSvcCtx, nullptr, 0, oci::AttrAbandonServer, nullptr);
 }
 
 void TOCISvcCtx::EndBreaks() {
-    std::lock_guard lock(breaking_);
     isEnding_ = true;
+    std::lock_guard lock(breaking_);  // the last one has left
 }
 
 void TOCISvcCtx::SetTextAttr(void* target, uint32_t type, oci::TAttribute attribute, std::string_view text) const {

@@ -2,10 +2,13 @@
 // its own arguments.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <utility>
 
+#include "base/Waiting.h"
 #include "oci/OciTable.h"
 #include "oci/OraError.h"
 #include "oracle/Home.h"
@@ -83,7 +86,11 @@ public:
     // Keeps the context, and other threads from it when they share it. A thread may hold several.
     class TCall {
     public:
-        explicit TCall(std::shared_ptr<TOCISvcCtx> svcCtx) : svcCtx_(std::move(svcCtx)) { svcCtx_->Enter(); }
+        // Waits for the others until the limit, or the one that the session has. Then they have waited
+        // long enough for the server, which is abandoned.
+        explicit TCall(std::shared_ptr<TOCISvcCtx> svcCtx, const TDeadline& limit = {}) : svcCtx_(std::move(svcCtx)) {
+            svcCtx_->Enter(limit);
+        }
         ~TCall() { svcCtx_->Leave(); }
         TCall(const TCall&) = delete;
         TCall& operator=(const TCall&) = delete;
@@ -106,15 +113,19 @@ public:
 
     TOCISvcCtx(std::shared_ptr<TOCIEnvironment> environment, bool useUnicode, bool threadSafe);
 
-    void AllocHandle() { handle_ = Environment->AllocHandle(oci::HandleSvcCtx); }
+    void AllocHandle() {
+        handle_ = Environment->AllocHandle(oci::HandleSvcCtx);
+        service_ = handle_.Get();
+    }
     // Takes over the handle of a session that belongs to the client's pool.
     void AdoptPooled(void* handle) {
         handle_ = TOCIHandle(API, handle, oci::HandleSvcCtx);
+        service_ = handle;
         isPooled_ = true;
     }
     bool IsPooled() const { return isPooled_; }
     void FreeHandle();
-    void* Handle() const { return handle_.Get(); }
+    void* Handle() const { return service_; }
     void* ErrorHandle() const { return errorHandle_.Get(); }
     void* EnvHandle() const { return Environment->Handle(); }
 
@@ -129,8 +140,16 @@ public:
     // Stops the call that runs in another thread. Its failure shows there. Any thread may ask, at
     // any time; once the session is being ended, nothing happens.
     void Break();
-    void AbandonServer();  // see TOCIConnection; likewise
+    // See TOCIConnection. Any thread, until the session has ended; waits neither for calls nor for breaks.
+    void AbandonServer();
     void EndBreaks();
+    // See TQVConnection.
+    void LimitWaiting(const TDeadline& limit);
+    TDeadline Limit() const { return limit_; }
+    // Waits for the calls of other threads, but no longer.
+    void AwaitCalls(const TDeadline& limit) {
+        if (threadSafe_ && calls_.LockBefore(limit)) calls_.unlock();
+    }
 
     // An attribute of a service-context, session... handle or of a descriptor.
     template <class T>
@@ -168,25 +187,24 @@ public:
     const bool UseUnicode;  // text values travel as UTF-16
 
 private:
-    void Enter() {
-        if (!threadSafe_) return;
-        mutex_.lock();
-        ++held_;
-    }
+    void Enter(const TDeadline& limit = {});
     void Leave() {
-        if (!threadSafe_) return;
-        --held_;
-        mutex_.unlock();
+        if (threadSafe_) calls_.unlock();
     }
+    void SendLimit() const;
 
+    // Locks, in the order in which they are taken. Nobody holds one while a handler runs.
     const bool threadSafe_;
-    std::recursive_mutex mutex_;
-    int held_ = 0;  // how often; guarded by the lock itself
-    std::mutex breaking_;
-    bool isEnding_ = false;  // guarded by breaking_
+    TRecursiveLock calls_;      // by who calls the server
+    std::shared_mutex ending_;  // shared by those who break or abandon, who need the handle; by who frees it
+    std::mutex breaking_;       // by who breaks: breakErrorHandle_ is in use
+    std::atomic<bool> isEnding_ = false;  // no more breaks
+    std::atomic<TDeadline> limit_{};
+    std::atomic<bool> isLimitNew_ = false;  // the next call tells the server's side
     TOCIHandle errorHandle_;
     TOCIHandle breakErrorHandle_;  // a thread that breaks must not touch the one in use
     TOCIHandle handle_;
+    std::atomic<void*> service_ = nullptr;  // handle_, for those who only look
     bool isPooled_ = false;
 };
 

@@ -35,9 +35,7 @@ void TOCIRecordSet::InternalInitFieldDescs() {
     madeOf_ = Description();
     bool hasLobs =
         std::any_of(columns_.begin(), columns_.end(), [](auto& column) { return IsLobType(column.Field->DataType); });
-    constexpr size_t maxQueries = 1000;
-    auto& lobQueries = command.Connection()->LobQueries;
-    if (hasLobs && lobQueries.size() < maxQueries) lobQueries.insert(command.GetSQL());
+    if (hasLobs) command.Connection()->NoteLobQuery(command.GetSQL());
 }
 
 void TOCIRecordSet::DescribeColumn(uint32_t position) {

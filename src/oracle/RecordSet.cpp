@@ -103,7 +103,7 @@ void TOCIRecordSet::ChoosePrefetch() {
     TOCICommand& command = Command();
     if (command.SQLType() != SqlSelect) return;
     const TOCIConnection& connection = *command.Connection();
-    const bool hasLobs = connection.LobQueries.contains(command.GetSQL());
+    const bool hasLobs = connection.IsLobQuery(command.GetSQL());
     // Only the server makes texts of other values, and only when the defines ask for them.
     const bool asksForTexts =
         command.AllAsText || command.NumbersAsText || connection.TimeStampsAsText || connection.IntervalsAsText;

@@ -166,7 +166,7 @@ void TOCIConnection::ApplyOption(int code) {
         case PropOldInterface:
         case PropUnicodeEnvironment:
         case PropSubscriptionPort: Disconnect(); break;
-        case PropCharsetName: charset_.reset(); break;
+        case PropCharsetName: Learn(SvcCtx(), charset_, {}); break;
         case PropStatementCacheSize: SetStatementCacheSize(); break;
         case PropClientIdentifier: SetClientIdentifier(); break;
         case PropOptimizerMode: SetOptimizerMode(); break;
@@ -205,7 +205,9 @@ void TOCIConnection::Assign(const TQVConnection& other) {
     ConnectionTimeout = source.ConnectionTimeout;
     ConnectionType = source.ConnectionType;
     Limits = source.Limits;
-    nls_ = source.nls_;
+    const auto nls = source.Known(source.nls_);
+    std::lock_guard lock(state_);
+    nls_ = nls;
 }
 
 // --- Settings of the session ---
@@ -220,9 +222,10 @@ void TOCIConnection::SetUpSession() {
 // One that the server refuses doesn't keep the others out; its error is raised at the end.
 void TOCIConnection::ApplyNlsParams() {
     std::exception_ptr error;
-    for (size_t i = 0; i < nls_.size(); ++i) {
+    const auto nls = Known(nls_);
+    for (size_t i = 0; i < nls.size(); ++i) {
         try {
-            if (nls_[i].SetByUser) ApplyNlsParam(TNlsParam(i), nls_[i].Value);
+            if (nls[i].SetByUser) ApplyNlsParam(TNlsParam(i), nls[i].Value);
         } catch (const EError&) {
             if (!error) error = std::current_exception();
         }
@@ -230,28 +233,32 @@ void TOCIConnection::ApplyNlsParams() {
     if (error) std::rethrow_exception(error);
 }
 
-void TOCIConnection::CheckConnected() const {
+TSvcCtxRef TOCIConnection::CheckConnected() const {
+    TSvcCtxRef svcCtx = SvcCtx();
     // A shared session may have ended with the connection that it belongs to.
-    if (!Connected || !svcCtx_->Handle()) throw EError("Operation is not allowed when the connection is closed");
+    if (!Connected || !svcCtx || !svcCtx->Handle())
+        throw EError("Operation is not allowed when the connection is closed");
+    return svcCtx;
 }
 
 void TOCIConnection::SetNlsParam(TNlsParam param, const std::string& value) {
-    TNlsEntry& entry = nls_[param];
-    if (entry.Value == value) return;
+    if (Known(nls_[param]).Value == value) return;
     if (Connected && !value.empty()) ApplyNlsParam(param, value);
-    entry = {value, !value.empty()};
+    std::lock_guard lock(state_);
+    nls_[param] = {value, !value.empty()};
 }
 
 void TOCIConnection::ApplyNlsParam(TNlsParam param, const std::string& value) {
     ExecuteInternalSQL("ALTER SESSION SET " + std::string(NlsNames[param]) + "=" + TSQLInfo::QuoteLiteral(value));
 }
 
-const std::string& TOCIConnection::GetNlsParam(TNlsParam param) {
-    if (nls_[param].Value.empty() && Connected) ReadNlsParams();
-    return nls_[param].Value;
+std::string TOCIConnection::GetNlsParam(TNlsParam param) {
+    if (Known(nls_[param]).Value.empty() && Connected) ReadNlsParams();
+    return Known(nls_[param]).Value;
 }
 
 void TOCIConnection::ReadNlsParams() {
+    const TSvcCtxRef svcCtx = SvcCtx();
     TInternalRecordSet rows = OpenInternalRecordSet("SELECT PARAMETER, VALUE FROM nls_session_parameters");
     if (!rows) return;
     TFieldDesc& name = rows->FieldByName("PARAMETER");
@@ -260,7 +267,7 @@ void TOCIConnection::ReadNlsParams() {
         std::string parameter = rows->GetFieldAsVariant(name, rows->CurrentRecord()).AsText();
         for (size_t i = 0; i < nls_.size(); ++i) {
             if (parameter == NlsNames[i])
-                nls_[i].Value = rows->GetFieldAsVariant(value, rows->CurrentRecord()).AsText();
+                Learn(svcCtx, nls_[i].Value, rows->GetFieldAsVariant(value, rows->CurrentRecord()).AsText());
         }
     }
 }
@@ -309,7 +316,7 @@ void TOCIConnection::SetCurrentSchema(const std::string& name) {
         throw EOraError(unknownUser, message);
     }
     Schema = name;
-    currentSchema_.clear();
+    Learn(SvcCtx(), currentSchema_, {});
 }
 
 // --- Questions ---
@@ -333,55 +340,68 @@ std::string TOCIConnection::AskContext(const char* name, const std::string& form
     return QueryText(Format("begin  :Result := SYS_CONTEXT ('USERENV', '%s');end;", name));
 }
 
-const std::string& TOCIConnection::GetCachedSchema() {
-    if (currentSchema_.empty())
-        currentSchema_ = AskContext("CURRENT_SCHEMA", Schema.empty() ? DefaultSchema() : Schema);
-    return currentSchema_;
+std::string TOCIConnection::GetCachedSchema() {
+    std::string schema = Known(currentSchema_);
+    if (!schema.empty()) return schema;
+    const TSvcCtxRef svcCtx = SvcCtx();
+    schema = AskContext("CURRENT_SCHEMA", Schema.empty() ? DefaultSchema() : Schema);
+    Learn(svcCtx, currentSchema_, schema);
+    return schema;
 }
 
-const std::string& TOCIConnection::GetCachedSessionUser() {
-    if (sessionUser_.empty()) sessionUser_ = AskContext("SESSION_USER", Username);
-    return sessionUser_;
+std::string TOCIConnection::GetCachedSessionUser() {
+    std::string user = Known(sessionUser_);
+    if (!user.empty()) return user;
+    const TSvcCtxRef svcCtx = SvcCtx();
+    user = AskContext("SESSION_USER", Username);
+    Learn(svcCtx, sessionUser_, user);
+    return user;
 }
 
 std::string TOCIConnection::GetServerVersionFull() {
-    if (banner_.empty() && Connected && svcCtx_->Environment->OldStyle) {
-        banner_ = QueryText(
+    std::string banner = Known(banner_);
+    const TSvcCtxRef svcCtx = SvcCtx();
+    if (!banner.empty() || !Connected || !svcCtx) return banner;
+    if (svcCtx->Environment->OldStyle) {
+        banner = QueryText(
             "begin select product || version into :x from sys.product_component_version "
             "where upper(product) like '%ORACLE%'; end;");
     }
-    if (banner_.empty() && Connected) {
+    if (banner.empty()) {
         char16_t buffer[255] = {};
-        bool unicode = svcCtx_->Environment->Unicode;
+        bool unicode = svcCtx->Environment->Unicode;
         size_t size = unicode ? sizeof buffer : std::size(buffer);
-        auto call = svcCtx_->Lock();
-        Check(svcCtx_->API.OCIServerVersion(svcCtx_->Handle(), svcCtx_->ErrorHandle(), buffer, uint32_t(size),
-                                            oci::HandleSvcCtx));
-        banner_ = TextFromOCI(buffer, size, unicode);
-        banner_.resize(strlen(banner_.c_str()));
+        auto call = svcCtx->Lock();
+        Check(*svcCtx, svcCtx->API.OCIServerVersion(svcCtx->Handle(), svcCtx->ErrorHandle(), buffer, uint32_t(size),
+                                                    oci::HandleSvcCtx));
+        banner = TextFromOCI(buffer, size, unicode);
+        banner.resize(strlen(banner.c_str()));
     }
-    return banner_;
+    Learn(svcCtx, banner_, banner);
+    return banner;
 }
 
 // The number with dots in the banner: "... Release 11.2.0.1.0 - 64bit Production".
 std::string TOCIConnection::GetServerVersion() {
-    if (version_.empty()) {
-        std::string banner = GetServerVersionFull();
-        size_t dot = banner.find('.');
-        if (dot == banner.npos || !dot) return {};
-        auto isDigit = [&](size_t i) { return banner[i] >= '0' && banner[i] <= '9'; };
-        size_t start = dot - 1;
-        if (start && isDigit(start - 1)) --start;
-        version_ = banner.substr(start, banner.find(' ', start) - start);
-    }
-    return version_;
+    std::string version = Known(version_);
+    if (!version.empty()) return version;
+    const TSvcCtxRef svcCtx = SvcCtx();
+    std::string banner = GetServerVersionFull();
+    size_t dot = banner.find('.');
+    if (dot == banner.npos || !dot) return {};
+    auto isDigit = [&](size_t i) { return banner[i] >= '0' && banner[i] <= '9'; };
+    size_t start = dot - 1;
+    if (start && isDigit(start - 1)) --start;
+    version = banner.substr(start, banner.find(' ', start) - start);
+    Learn(svcCtx, version_, version);
+    return version;
 }
 
 uint16_t TOCIConnection::GetServerVersionNumber() { return VersionTextToNumber(GetServerVersion()); }
 
-const TOCIConnection::TCharset& TOCIConnection::GetCharset() {
-    CheckConnected();
-    if (charset_) return *charset_;
+TOCIConnection::TCharset TOCIConnection::GetCharset() {
+    const TSvcCtxRef svcCtx = CheckConnected();
+    if (const auto known = Known(charset_)) return *known;
     TCharset charset;
     try {
         TInternalCommand command = AcquireInternalCommand();
@@ -405,53 +425,56 @@ const TOCIConnection::TCharset& TOCIConnection::GetCharset() {
         // The session works without.
     }
     if (CharsetName.empty()) charset.Id = GetUTF8CharsetId(GetServerVersionNumber());
-    return charset_.emplace(charset);
+    Learn(svcCtx, charset_, std::optional(charset));
+    return charset;
 }
 
 uint16_t TOCIConnection::GetCharLength() {
     if (CharLength || !Connected) return CharLength;
-    const TCharset& charset = GetCharset();
+    const TCharset charset = GetCharset();
     return charset.Id ? GetMaxCharLength(charset.Id) : charset.MaxCharLength;
 }
 
 bool TOCIConnection::HasUnicodeDatabase() {
-    CheckConnected();
-    if (!svcCtx_->Home.IsDirect()) {
-        if (!hasUnicodeDatabase_) {
-            std::string name = QueryText(
-                "begin select value into :x from nls_database_parameters where parameter = 'NLS_CHARACTERSET'; end;");
-            hasUnicodeDatabase_ = name.find("UTF") != name.npos;
-        }
-        return *hasUnicodeDatabase_;
+    const TSvcCtxRef svcCtx = CheckConnected();
+    if (!svcCtx->Home.IsDirect()) {
+        if (const auto known = Known(hasUnicodeDatabase_)) return *known;
+        std::string name = QueryText(
+            "begin select value into :x from nls_database_parameters where parameter = 'NLS_CHARACTERSET'; end;");
+        const bool isUnicode = name.find("UTF") != name.npos;
+        Learn(svcCtx, hasUnicodeDatabase_, std::optional(isUnicode));
+        return isUnicode;
     }
     uint16_t charset = 0;
-    Check(svcCtx_->API.OCIAttrGet1(svcCtx_->Handle(), oci::HandleSvcCtx, &charset, nullptr, oci::AttrDatabaseCharsetId,
-                                   svcCtx_->ErrorHandle()));
+    auto call = svcCtx->Lock();
+    Check(*svcCtx, svcCtx->API.OCIAttrGet1(svcCtx->Handle(), oci::HandleSvcCtx, &charset, nullptr,
+                                           oci::AttrDatabaseCharsetId, svcCtx->ErrorHandle()));
     return IsUTF8CharsetId(charset);
 }
 
 std::string TOCIConnection::GetBanner(oci::TAttribute attribute) {
-    CheckConnected();
-    if (svcCtx_->Home.IsDirect()) return svcCtx_->GetTextAttr(svcCtx_->Handle(), oci::HandleSvcCtx, attribute);
+    const TSvcCtxRef svcCtx = CheckConnected();
+    auto call = svcCtx->Lock();
+    if (svcCtx->Home.IsDirect()) return svcCtx->GetTextAttr(svcCtx->Handle(), oci::HandleSvcCtx, attribute);
     const bool isAudit = attribute == oci::AttrAuditBanner;
     constexpr uint16_t firstWithBanners = 11000;
-    if (svcCtx_->Home.Version() < firstWithBanners) {
+    if (svcCtx->Home.Version() < firstWithBanners) {
         throw EError(Format("OCI 11.1 or higher is required to receive the %s banner",
                             isAudit ? "Audit action" : "Unauthorized access"));
     }
-    if (isAudit) return svcCtx_->GetTextAttr(session_.Get(), oci::HandleSession, attribute);
-    return svcCtx_->GetTextAttr(server_.Get(), oci::HandleServer, attribute);
+    if (isAudit) return svcCtx->GetTextAttr(session_.Get(), oci::HandleSession, attribute);
+    return svcCtx->GetTextAttr(server_.Get(), oci::HandleServer, attribute);
 }
 
 void TOCIConnection::Ping() {
-    CheckConnected();
+    const TSvcCtxRef session = CheckConnected();
     constexpr uint16_t firstWithPing = 10200;
-    const TOCISvcCtx& svcCtx = *svcCtx_;
+    TOCISvcCtx& svcCtx = *session;
     const bool hasPing = svcCtx.API.OCIPing != &TNotLinked<TOciTable::FOCIPing>::Call;
     if (!hasPing || svcCtx.Home.Version() < firstWithPing || GetServerVersionNumber() < firstWithPing)
         return ExecuteInternalSQL("Begin Null; End;");
-    auto call = svcCtx_->Lock();
-    Check(svcCtx.API.OCIPing(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault));
+    auto call = svcCtx.Lock();
+    Check(svcCtx, svcCtx.API.OCIPing(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault));
 }
 
 bool TOCIConnection::CheckIsValid() {
@@ -464,6 +487,7 @@ bool TOCIConnection::CheckIsValid() {
 std::string TOCIConnection::GetKeyList(const std::string& tableName) {
     const TSQLInfo& info = TOCISQLInfo::Instance();
     TSQLObjectInfo table = info.SplitObjectName(tableName);
+    const TSvcCtxRef svcCtx = SvcCtx();
     TInternalCommand command = AcquireInternalCommand();
     command->SetSQL(KeyListBlock);
     auto set = [&](const char* name, TParamDirection direction, int32_t size, const std::string& value) -> TParamDesc& {
@@ -476,11 +500,23 @@ std::string TOCIConnection::GetKeyList(const std::string& tableName) {
     };
     TParamDesc& keyList = set("KEY_LIST", pdOutput, 4000, "");
     set("TABLE_OWNER", pdInputOutput, 129,
-        table.Schema.empty() ? currentSchema_ : info.NormalizeName(table.Schema, false, true));
+        table.Schema.empty() ? Known(currentSchema_) : info.NormalizeName(table.Schema, false, true));
     set("TABLE_NAME", pdInput, 129, info.NormalizeName(table.Name, false, true));
     command->Execute();
-    if (table.Schema.empty()) currentSchema_ = command->Params().ParamByName("TABLE_OWNER").GetValue().AsText();
+    if (table.Schema.empty())
+        Learn(svcCtx, currentSchema_, command->Params().ParamByName("TABLE_OWNER").GetValue().AsText());
     return keyList.GetValue().AsText();
+}
+
+void TOCIConnection::NoteLobQuery(const std::string& sql) {
+    constexpr size_t maxQueries = 1000;
+    std::lock_guard lock(state_);
+    if (lobQueries_.size() < maxQueries) lobQueries_.insert(sql);
+}
+
+bool TOCIConnection::IsLobQuery(const std::string& sql) const {
+    std::lock_guard lock(state_);
+    return lobQueries_.contains(sql);
 }
 
 }  // namespace lumaris

@@ -68,11 +68,12 @@ void TOCITransaction::End(bool commit) {
     const bool isOwn = NativeTransaction() || connection.OwnsSession();
     ResetActive();
     if (!isOwn) return;
-    if (!connection.GetConnected() || !connection.SvcCtx()->Handle()) {
+    const TSvcCtxRef session = connection.SvcCtx();
+    if (!connection.GetConnected() || !session || !session->Handle()) {
         if (commit) throw EError("Session is not connected");  // what was open is lost
         return;
     }
-    TOCISvcCtx& svcCtx = *connection.SvcCtx();
+    TOCISvcCtx& svcCtx = *session;
     auto call = svcCtx.Lock();
     auto end = commit ? svcCtx.API.OCITransCommit : svcCtx.API.OCITransRollback;
     const int32_t status = end(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault);

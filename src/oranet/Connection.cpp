@@ -73,6 +73,7 @@ std::string BuildConnectDescriptor(const TNetServerAddress& address, int port) {
 void TTNSConnection::ConnectAddressList(const std::vector<TNetServerAddress>& addresses, int timeout) {
     std::vector<TNetServerAddress> list = addresses;
     if (list.empty()) list.emplace_back().SID = "orcl";
+    interrupted_ = false;
     addressText_.clear();
     for (const auto& address : list)
         addressText_ += (addressText_.empty() ? "" : ",") + address.Host + ":" + address.Port;
@@ -94,6 +95,7 @@ void TTNSConnection::ConnectAddressList(const std::vector<TNetServerAddress>& ad
             unreachable = std::current_exception();
         } catch (const std::exception&) { other = std::current_exception(); }
         DropTransport();
+        if (interrupted_) break;
         addressIndex_ = (addressIndex_ + 1) % list.size();
     }
     std::rethrow_exception(refused ? refused : unreachable ? unreachable : other);

@@ -21,19 +21,33 @@ std::unique_ptr<TNetTransport> MakeTcpTransport(const TNetTransportOptions& opti
 }  // namespace
 
 void TNetVioTransport::Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) {
-    auto vio = makeVio_(ipVersion, host, port);
-    vio->SetConnectionTimeout(timeout);
-    vio->SetSendTimeout(0);
-    vio->SetReceiveTimeout(0);
+    Close();
+    process_ = {};
+    Hold(makeVio_(ipVersion, host, port));
+    vio_->SetConnectionTimeout(timeout);
+    vio_->SetSendTimeout(0);
+    vio_->SetReceiveTimeout(0);
     try {
-        vio->Connect();
+        CheckWanted();
+        vio_->Connect();
+        CheckWanted();
     } catch (const SocketException& error) {
+        Close();
         if (!detour_) throw;
         throw EError(error.what());
+    } catch (...) {
+        Close();
+        throw;
     }
-    Close();
-    vio_ = std::move(vio);
-    process_ = {};
+}
+
+void TNetVioTransport::Hold(std::unique_ptr<TQVVio> vio) {
+    std::lock_guard guard(lock_);
+    vio_.swap(vio);
+}
+
+void TNetVioTransport::CheckWanted() const {
+    if (interrupted_) throw SocketException("Socket was aborted");
 }
 
 // Only the descriptor is given back. All else may wait for threads that are not in this process.
@@ -42,10 +56,25 @@ void TNetVioTransport::LeaveToParent() noexcept {
     (void)vio_.release();
 }
 
-size_t TNetVioTransport::Read(std::span<uint8_t> buffer) {
+size_t TNetVioTransport::Write(TByteView bytes) {
     if (!IsOpen()) return 0;
-    size_t count = vio_->ReadNoWait(buffer);
-    if (count > 0) return count;
+    try {
+        return vio_->Write(bytes);
+    } catch (const SocketException&) {
+        if (!interrupted_) throw;
+        return 0;
+    }
+}
+
+size_t TNetVioTransport::Read(std::span<uint8_t> buffer) {
+    if (!IsOpen() || interrupted_) return 0;
+    size_t count = 0;
+    try {
+        count = vio_->ReadNoWait(buffer);
+    } catch (const SocketException&) {
+        if (!interrupted_) throw;
+    }
+    if (count > 0 || interrupted_) return count;
     int code = vio_->GetLastError();
     if (code == EAGAIN) throw SocketException("Connection timed out", ETIMEDOUT);
     RaiseReason();

@@ -2,8 +2,10 @@
 // and an HTTP tunnel by whoever knows them.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "base/Process.h"
@@ -23,7 +25,8 @@ public:
     virtual bool Renegotiate() { return true; }
     virtual void Close() = 0;  // safe to call twice
     virtual bool GetConnected() const = 0;
-    // Ends the stream for the threads that read or write; Close still follows. Any thread may do so.
+    // Ends the stream for good, for the threads that connect, read or write; Close still follows. Any
+    // thread may do so.
     virtual void Interrupt() {}
 
     // Limits how long a Read waits, in seconds; 0 doesn't. After Connect there is no limit.
@@ -49,9 +52,11 @@ public:
     void Connect(TIPVersion ipVersion, const std::string& host, int port, int timeout) override;
     ~TNetVioTransport() override { Close(); }
     void Close() override {
-        if (IsOpen()) vio_.reset();
+        if (IsOpen()) Hold(nullptr);
     }
     void Interrupt() override {
+        std::lock_guard guard(lock_);
+        interrupted_ = true;
         if (vio_) vio_->Close();
     }
     bool GetConnected() const override { return vio_ && process_.IsCurrent() && vio_->GetConnected(); }
@@ -74,8 +79,12 @@ protected:
 private:
     void LeaveToParent() noexcept;
     void RaiseReason() const;
+    void Hold(std::unique_ptr<TQVVio> vio);
+    void CheckWanted() const;  // raises after Interrupt
 
     TMaker makeVio_;
+    std::mutex lock_;  // who ends vio_ holds it, and who replaces it
+    std::atomic<bool> interrupted_ = false;  // what fails then is no more than the end
     bool detour_;
     TProcessMark process_;  // that connected
 };

@@ -1,6 +1,8 @@
 #include "oranet/Packets.h"
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <utility>
 
 #include "oranet/Ano.h"
@@ -15,6 +17,10 @@ constexpr uint8_t LastPacketType = 19;
 constexpr uint16_t DataFlagsEndOfFile = 64;
 constexpr uint16_t ShortLengthVersion = 314;
 constexpr int ErrorNoDataFound = 1403;
+
+std::array<uint8_t, MarkerSize> Marker(uint8_t kind) {
+    return {0, MarkerSize, 0, 0, PacketMarker, 0, 0, 0, 1, 0, kind};
+}
 
 bool IsReset(const uint8_t* marker) { return marker[8] == 1 && marker[10] == MarkerReset; }
 
@@ -31,7 +37,7 @@ TPacketStream::TPacketStream()
       send_(DefaultSDU + TAnoNegotiator::SealRoom),
       receive_(InputSize) {}
 
-TPacketStream::~TPacketStream() = default;
+TPacketStream::~TPacketStream() { DropTransport(); }
 
 bool TPacketStream::IsConnected() const { return transport_ && transport_->GetConnected(); }
 
@@ -43,14 +49,25 @@ void TPacketStream::StartTransport(std::unique_ptr<TNetTransport> transport) {
     DropTransport();
     negotiator_ = std::make_unique<TAnoNegotiator>();
     sdu_ = sendLimit_ = DefaultSDU;
-    std::lock_guard lock(writing_);
+    std::scoped_lock lock(writing_, replacing_);
     transport_ = std::move(transport);
+    if (interrupted_) throw SocketException("Socket was aborted");
 }
 
 void TPacketStream::DropTransport() {
+    std::unique_ptr<TNetTransport> ended;
     {
-        std::lock_guard lock(writing_);
-        transport_.reset();
+        std::unique_lock writing(writing_, std::try_to_lock);
+        if (!writing) {  // a break, which may be stuck
+            Interrupt();
+            writing.lock();
+        }
+        std::lock_guard lock(replacing_);
+        ended = std::move(transport_);
+    }
+    {
+        std::lock_guard lock(breaking_);
+        if (break_.valid()) break_.wait();  // it isn't meant for the next connection
     }
     DropInput();
     writePos_ = PayloadStart;
@@ -74,7 +91,12 @@ void TPacketStream::Abort() { DropTransport(); }
 // ---------------------------------------------------------------- sending
 
 void TPacketStream::WriteRaw(TByteView packet) {
-    std::lock_guard lock(writing_);
+    if (!writing_.LockBefore(deadline_)) throw SocketException("Connection timed out", ETIMEDOUT);
+    std::lock_guard lock(writing_, std::adopt_lock);
+    WriteLocked(packet);
+}
+
+void TPacketStream::WriteLocked(TByteView packet) {
     if (!transport_) RaiseNotConnected();
     if (transport_->Write(packet) < packet.size()) RaiseEndOfFile();
 }
@@ -102,15 +124,22 @@ bool TPacketStream::DiscardRequest() {
     return IsIdle();
 }
 
-void TPacketStream::SendMarker(uint8_t kind) {
-    const uint8_t marker[MarkerSize] = {0, MarkerSize, 0, 0, PacketMarker, 0, 0, 0, 1, 0, kind};
-    WriteRaw(marker);
+void TPacketStream::SendBreak() {
+    std::lock_guard lock(breaking_);
+    auto hasLeft = [&](int64_t limit) {
+        return break_.wait_for(std::chrono::milliseconds(limit)) == std::future_status::ready;
+    };
+    if (break_.valid() && !hasLeft(0)) return;
+    break_ = std::async(std::launch::async, [this] {
+        std::lock_guard lock(writing_);
+        WriteLocked(Marker(MarkerBreak));
+    });
+    if (hasLeft(MaxSilence)) break_.get();
 }
 
-void TPacketStream::SendBreak() { SendMarker(MarkerBreak); }
-
 void TPacketStream::Interrupt() {
-    std::lock_guard lock(writing_);
+    interrupted_ = true;
+    std::lock_guard lock(replacing_);
     if (transport_) transport_->Interrupt();
 }
 
@@ -181,7 +210,7 @@ TPacketStream::TPacket TPacketStream::ReceivePacket() {
 void TPacketStream::AnswerMarker(const TPacket& marker) {
     if (marker.Length < MarkerSize) throw ENetError(207);
     bool pending = !IsReset(marker.Bytes);
-    SendMarker(MarkerReset);
+    WriteRaw(Marker(MarkerReset));
     while (pending) {
         TPacket packet = ReceivePacket();
         pending = !(packet.Type == PacketMarker && packet.Length >= MarkerSize && IsReset(packet.Bytes));

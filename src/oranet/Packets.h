@@ -9,6 +9,8 @@
 // 1 break, 2 reset.
 #pragma once
 
+#include <atomic>
+#include <future>
 #include <memory>
 #include <mutex>
 
@@ -32,7 +34,13 @@ enum TPacketType : uint8_t {
     PacketMarker = 12,
 };
 
-// One thread uses a stream, except for SendBreak.
+// One thread uses a stream, its owner. The others may break what it does, and end it, whatever it is
+// doing: connecting, writing, reading or closing.
+//
+// Locks, in the order in which they are taken:
+//   breaking_   by who sends a break, until that has left or MaxSilence has passed
+//   writing_    by who writes, for one packet. A peer that takes nothing holds it
+//   replacing_  by who ends the transport or replaces it; never while something is sent
 class TPacketStream {
 public:
     TPacketStream();
@@ -49,10 +57,11 @@ public:
     // on the way; raises ENetBreak when the server ended one with an error.
     void ReceiveData();
 
-    // Tells the server to stop the call that runs. Callable from any thread.
+    // Tells the server to stop the call that runs. Callable from any thread. When the way is blocked,
+    // the break follows as soon as it is free.
     void SendBreak();
-    // Closes the stream under the thread that uses it, whose read or write then fails. Callable
-    // from any thread.
+    // Closes the stream under the thread that uses it: what it waits for fails, and so does what else
+    // it tries in order to connect. Callable from any thread, and waits for none.
     void Interrupt();
     // Answers the server's message 19.
     void SendByte19Reply();
@@ -120,6 +129,8 @@ protected:
     size_t sdu_ = DefaultSDU;
     size_t sendLimit_ = DefaultSDU;  // the longest packet before sealing
 
+    std::atomic<bool> interrupted_ = false;  // by another thread, since this connect began
+
     TBytes send_;     // the DATA packet under construction, payload from offset 10
     TBytes receive_;  // whole packets and the start of the next, as the transport gave them
     size_t writePos_ = PayloadStart;
@@ -127,14 +138,15 @@ protected:
     size_t received_ = 0;  // ... and the end of its data
 
 private:
+    void WriteLocked(TByteView packet);
     void SendPacket(size_t length, TPacketType type);
-    void SendMarker(uint8_t kind);
     void AnswerMarker(const TPacket& marker);
     void Fill(size_t count);
 
-    // Held for each whole packet that is written, and while the transport is replaced:
-    // a break from another thread must not land inside a packet.
-    mutable std::mutex writing_;
+    std::mutex breaking_;
+    TRecursiveLock writing_;  // a break from another thread must not land inside a packet
+    std::mutex replacing_;
+    std::future<void> break_;  // the last one, on a thread of its own; guarded by breaking_
     size_t nextPacket_ = 0;  // in receive_
     size_t inputEnd_ = 0;
     bool awaitingReply_ = false;

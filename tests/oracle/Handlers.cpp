@@ -8,8 +8,10 @@
 #include "FakeClient.h"
 #include "oracle/Alerter.h"
 #include "oracle/Connection.h"
+#include "oracle/RecordSet.h"
 #include "oracle/Transaction.h"
 #include "oranet/DirectApi.h"
+#include "python/Transports.h"
 
 namespace lumaris {
 namespace {
@@ -185,6 +187,108 @@ TEST(SharedSession, MayBeBrokenWhileSomebodyDisconnects) {
     EXPECT_FALSE(connection.GetConnected());
 }
 
+// Who comes second to a disconnect finds it done, and may connect.
+TEST(SharedSession, MayBeReconnectedWhileItEnds) {
+    static std::atomic<bool> isEnding, hasEnded;
+    struct TSlowServer : TFakeServer {
+        TSlowServer() {
+            table_.OCISessionEnd = [](void*, void*, void*, uint32_t) -> int32_t {
+                isEnding = true;
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                hasEnded = true;
+                return oci::Success;
+            };
+        }
+    } server;
+    TOCIConnection connection;
+    connection.Direct = true;
+    connection.Connect();
+    std::thread first([&] { connection.Disconnect(); });
+    while (!isEnding) std::this_thread::yield();
+    connection.Disconnect();
+    EXPECT_TRUE(hasEnded);
+    connection.Connect();
+    first.join();
+    ASSERT_TRUE(connection.GetConnected());
+    connection.Ping();
+}
+
+struct SilentServer : testing::Test {
+    SilentServer() {
+        SetDirectTable(&DirectTable());
+        SetTransportMakers();
+    }
+    ~SilentServer() override { SetDirectTable(nullptr); }
+
+    struct TSession {
+        explicit TSession(const std::string& server) {
+            Connection.Direct = true;
+            Connection.Username = "scott";
+            Connection.Password = "tiger";
+            Connection.Server = server;
+        }
+        // Whoever is held up by the server fails once the connection is closed.
+        void ExpectEndOf(const std::function<void()>& action, const std::function<void()>& close) {
+            auto stuck = std::async(std::launch::async, [&] { EXPECT_THROW(action(), EError); });
+            EXPECT_EQ(stuck.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
+            close();
+            stuck.get();
+            EXPECT_FALSE(Connection.GetConnected());
+        }
+        TOCIConnection Connection;
+    };
+};
+
+TEST_F(SilentServer, HoldsUpNobodyWhoCloses) {
+    using TAction = void (*)(TOCIConnection&);
+    const TAction ping = [](auto& connection) { connection.Ping(); };
+    const TAction write = [](auto& connection) { connection.ExecuteInternalSQL(std::string(30000000, ' ') + "x"); };
+    const TAction disconnect = [](auto& connection) { connection.Disconnect(); };
+    const TAction abandon = [](auto& connection) {
+        connection.BreakExec();
+        connection.AbandonServer();
+        connection.Disconnect();
+    };
+    const TAction rollBack = [](auto& connection) {
+        connection.LimitWaiting(TDeadline::After(100));
+        EXPECT_THROW(connection.GetInternalTransaction().Rollback(), EError);
+        connection.Disconnect();
+    };
+    struct TCase {
+        bool IsTunnel;
+        TAction Action, Close;
+    };
+    std::vector<std::future<void>> cases;
+    for (const TCase& c : {TCase{false, ping, disconnect}, TCase{false, write, abandon}, TCase{false, ping, rollBack},
+                           TCase{true, write, disconnect}, TCase{true, ping, abandon}}) {
+        cases.push_back(std::async(std::launch::async, [=] {
+            TStandIn server, script({}, "tunnel.py");
+            TSession session(server.Address());
+            session.Connection.HttpOptions.Enabled = c.IsTunnel;
+            session.Connection.HttpOptions.Url = "http://127.0.0.1:" + std::to_string(script.Port());
+            session.Connection.Connect();
+            (c.IsTunnel ? script : server).Pause();
+            session.ExpectEndOf([&] { c.Action(session.Connection); }, [&] { c.Close(session.Connection); });
+        }));
+    }
+    for (auto& each : cases) each.get();
+}
+
+TEST_F(SilentServer, EndsNoConnectThatIsntWanted) {
+    TStandIn hung, other;
+    hung.Pause();
+    TSession session("127.0.0.1," + hung.Address());  // the second address isn't tried any more
+    auto connect = [&] { session.Connection.Connect(); };
+    session.ExpectEndOf(connect, [&] { session.Connection.Disconnect(); });
+    session.ExpectEndOf(connect, [&] {
+        TSession(other.Address()).Connection.Connect();  // doesn't wait for the one that hangs
+        session.Connection.AbandonServer();
+    });
+    session.Connection.Server = other.Address();
+    session.Connection.Connect();
+    session.Connection.Ping();
+}
+
 TEST_F(Handlers, MayReconnectInsideOfACall) {
     for (bool reexecutes : {false, true}) {
         Library.Statuses["ping"] = oci::Error;
@@ -329,6 +433,53 @@ TEST_F(AlerterEvents, StopDoesntWaitForASilentServer) {
     Alerter.Stop();
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(12));
     EXPECT_FALSE(Alerter.IsActive());
+}
+
+TEST_F(AlerterEvents, StopEndsAConnectToASilentServer) {
+    TStandIn lost, hung;
+    hung.Pause();
+    Connection.Server = lost.Address();
+    TEvent isAgain;
+    Alerter.OnError = [&](std::exception_ptr) {
+        Connection.Server = hung.Address();
+        Alerter.Start();
+        isAgain.Set();
+    };
+    Alerter.Start();
+    lost.Stop();
+    ASSERT_TRUE(isAgain.WaitFor(20000));
+    Alerter.Stop();
+    EXPECT_FALSE(Alerter.IsActive());
+    Connection.Server = Server.Address();
+}
+
+// Threads that use a connection while another one connects it anew find a session or none.
+TEST_F(AlerterEvents, EverybodyMayUseAConnectionThatReconnects) {
+    Connection.Connect();
+    std::atomic<bool> hasEnded = false;
+    std::vector<std::future<void>> users;
+    for (int i = 0; i < 3; ++i) {
+        users.push_back(std::async(std::launch::async, [&, i] {
+            for (int round = 0; !hasEnded; ++round) {
+                try {
+                    Connection.GetServerVersionNumber();
+                    TOCIRecordSet rows;
+                    rows.SetConnection(&Connection);
+                    rows.SetSQL(Format("select to_clob('x') from dual where %d < %d", i, round + 10));
+                    rows.Open();
+                } catch (const EError&) {
+                    // It was being connected.
+                }
+            }
+        }));
+    }
+    for (int i = 0; i < 30; ++i) {
+        Connection.Disconnect();
+        Connection.Connect();
+        Connection.Ping();
+    }
+    hasEnded = true;
+    for (auto& user : users) user.get();
 }
 
 }  // namespace

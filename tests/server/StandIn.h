@@ -52,7 +52,10 @@ public:
     std::string FirstLine;
 
     // Keeps its connections and says nothing any more, until Stop.
-    void Pause() { kill(process_, SIGSTOP); }
+    void Pause() {
+        kill(process_, SIGSTOP);
+        waitpid(process_, nullptr, WUNTRACED);  // it may still answer until then
+    }
 
     void Stop() {
         if (process_ <= 0) return;
