@@ -56,16 +56,6 @@ void TNetVioTransport::LeaveToParent() noexcept {
     (void)vio_.release();
 }
 
-size_t TNetVioTransport::Write(TByteView bytes) {
-    if (!IsOpen()) return 0;
-    try {
-        return vio_->Write(bytes);
-    } catch (const SocketException&) {
-        if (!interrupted_) throw;
-        return 0;
-    }
-}
-
 size_t TNetVioTransport::Read(std::span<uint8_t> buffer) {
     if (!IsOpen() || interrupted_) return 0;
     size_t count = 0;
@@ -83,8 +73,13 @@ size_t TNetVioTransport::Read(std::span<uint8_t> buffer) {
 
 size_t TNetVioTransport::Write(TByteView bytes) {
     if (!IsOpen()) return 0;
-    size_t count = vio_->Write(bytes);
-    if (count < bytes.size()) RaiseReason();
+    size_t count = 0;
+    try {
+        count = vio_->Write(bytes);
+    } catch (const SocketException&) {
+        if (!interrupted_) throw;
+    }
+    if (count < bytes.size() && !interrupted_) RaiseReason();
     return count;
 }
 
