@@ -451,7 +451,7 @@ TEST(DirectPath, EndsWithItsSession) {
 
 TEST(DirectPath, HandsOverWhatTheColumnHolds) {
     TFakeDirectPath library;
-    library.Queries["SELECT PARAMETER, VALUE FROM nls_session_parameters"] = {{{"P", 1, 30}, {"V", 1, 60}},
+    library.Queries["SELECT PARAMETER, VALUE FROM nls_session_parameters"] = {{{"PARAMETER", 1, 30}, {"VALUE", 1, 60}},
                                                                               {{"NLS_NUMERIC_CHARACTERS", ",."}}};
     TOCIConnection connection;
     connection.HomeName = "path";
