@@ -223,6 +223,8 @@ TDateTimeBytes ZonedTime(const TDecoder& d, TByteView value) {
 uint32_t StoreBytes(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
     size_t count = Fit(d, value, indicator);
     std::memcpy(cell, value.data(), count);
+    // Whoever reads a date or an interval reads all its bytes.
+    if (count < d.Capacity && d.Param->Buffers.DataType != TypeRaw) std::memset(cell + count, 0, d.Capacity - count);
     return uint32_t(count);
 }
 uint32_t StoreWallTime(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {

@@ -57,10 +57,10 @@ void TNetStmt::ReadMessages() {
                 columns_.ReadDescription(*SvcCtx, mode_ == TCallMode::Combined);
                 // The table may have fewer columns than when they were defined; but rows that a caller
                 // waits for fill all that he defined.
-                if (defines_.size() > columns_.Size()) {
-                    if (rows_.End() > 0) throw EProtocolError();
-                    defines_.resize(columns_.Size());
-                }
+                if (rows_.End() > 0 &&
+                    (defines_.size() > columns_.Size() || (mode_ == TCallMode::Combined && NeedsRedefine())))
+                    throw EProtocolError();
+                if (defines_.size() > columns_.Size()) defines_.resize(columns_.Size());
                 PlanColumns();
                 break;
             case MsgServerRequest: connection.SendByte19Reply(); break;

@@ -64,6 +64,10 @@ constexpr std::string_view Described =
     "01 00 00 00 0105 00 00 00 00 00 01 0105 01 00 0101 0154 00 00 00 00"
     "00 00 00 00 00 00";
 
+std::string Replaced(std::string_view text, std::string_view part, std::string_view other) {
+    return std::string(text).replace(text.find(part), part.size(), other);
+}
+
 struct TTwoColumns {
     int32_t Number[8] = {};
     char Text[8][6] = {};
@@ -218,18 +222,34 @@ TEST(Statements, DamagedRepliesEndInErrors) {
     }
 }
 
+TEST(Statements, ShortValuesLeaveNoForeignBytes) {
+    TTapedSession session;
+    session.Answer({Replaced(Described, "02 00 0A", "0C 00 0A") + std::string(Good),
+                    "06 00 00 00 00 00 00 00 07 03787C01 0161 " + std::string(NoMore)});
+    TNetStmt statement(&session.Env);
+    statement.SvcCtx = &session.Svc;
+    statement.Prepare(nullptr, "select d, t from x");
+    ASSERT_EQ(statement.Execute(&session.Error), 0) << session.Error.ErrorText;
+    uint8_t date[7] = {1, 2, 3, 4, 5, 6, 7};
+    statement.DefineByPos(nullptr, 1, {.DataType = TypeDate, .Value = date, .ValueSize = sizeof date});
+    ASSERT_EQ(statement.Fetch(&session.Error, 1), 100) << session.Error.ErrorText;
+    EXPECT_EQ(Hex(date), "787C0100000000");
+}
+
 // Who has defined two columns waits for two values in each row.
 TEST(Statements, RowsKeepTheColumnsThatWereDefined) {
     constexpr std::string_view oneColumn =
         "10 00 00 0101 00"
         "02 00 0A 00 0116 00 00 00 00 00 00 00 01 00 0101 014E 00 00 00 00"
         "00 00 00 00 00 00";
-    const std::string header = "06 00 00 00 00 00 00 00 ", both = "07 02C102 0161 ", one = "07 02C102 ";
+    const std::string header = "06 00 00 00 00 00 00 00 ", dates = Replaced(Described, "02 00 0A", "0C 00 0A"),
+                      both = "07 02C102 0161 ", one = "07 02C102 ";
     const std::string two = std::string(Described) + header + both, less = std::string(oneColumn);
     const std::string good(Good), last(NoMore);
     const std::vector<std::string> cases[] = {
         {std::string(Described) + good, less + header + one + last},  // while rows are fetched
         {two + good, less + header + one + last},
+        {std::string(Described) + good, dates + header + "07 07787C0101010101 0161" + last},  // no numbers
         {two + less + one + good, last},  // among the rows that come ahead
     };
     for (const auto& replies : cases) {
