@@ -38,6 +38,7 @@ std::vector<std::vector<std::string>> QueryTexts(TNetSvcCtx& svc, TNetErrorHandl
     }
     std::vector<std::vector<std::string>> result;
     for (int32_t status = Success; status == Success;) {
+        const size_t before = result.size();
         status = statement.Fetch(error, rows);
         CheckNetStatus(status, error);
         uint32_t total = 0;
@@ -49,6 +50,7 @@ std::vector<std::vector<std::string>> QueryTexts(TNetSvcCtx& svc, TNetErrorHandl
                 if (indicators[at] != -1) texts_[i] = AsText({&texts[at * width], lengths[at]});
             }
         }
+        if (result.size() == before) break;  // whatever the server says, nothing more comes
     }
     return result;
 }
