@@ -204,7 +204,7 @@ protected:
 
     virtual void InitInternalCommand(TQVCommand& command) { (void)command; }
 
-    std::atomic<bool> Connected = false;  // the driver's to set
+    std::atomic<bool> Connected = false;        // the driver's to set
     std::atomic<bool> NativeConnection = true;  // owns its session; false while it shares another's
 
 private:

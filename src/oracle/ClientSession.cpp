@@ -42,10 +42,9 @@ void TOCIConnection::LogonPooled(const std::string& poolName) {
     const bool unicode = svcCtx_->Environment->Unicode;
     TOCIText name(poolName, unicode);
     void* svc = nullptr;
-    Check(*svcCtx_,
-        svcCtx_->API.OCISessionGet(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), &svc, session_.Get(), name.Data(),
-                                     name.Size(), nullptr, 0, nullptr, nullptr, nullptr,
-                                     fromPool | (CachesStatements() ? cachesStatements : 0)));
+    Check(*svcCtx_, svcCtx_->API.OCISessionGet(svcCtx_->EnvHandle(), svcCtx_->ErrorHandle(), &svc, session_.Get(),
+                                               name.Data(), name.Size(), nullptr, 0, nullptr, nullptr, nullptr,
+                                               fromPool | (CachesStatements() ? cachesStatements : 0)));
     svcCtx_->AdoptPooled(svc);
 }
 

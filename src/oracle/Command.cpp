@@ -73,8 +73,7 @@ void TOCICommand::CheckSession() const {
     if (!oraConnection_) throw EError("Session is not defined");
     // A shared session may have ended with the connection that it belongs to.
     const TSvcCtxRef svcCtx = oraConnection_->SvcCtx();
-    if (!oraConnection_->GetConnected() || !svcCtx || !svcCtx->Handle())
-        throw EError("Session is not connected");
+    if (!oraConnection_->GetConnected() || !svcCtx || !svcCtx->Handle()) throw EError("Session is not connected");
 }
 
 void TOCICommand::CheckActive() const {

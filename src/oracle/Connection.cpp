@@ -230,9 +230,8 @@ void TOCIConnection::Logon(const std::string& poolName) {
         status = svcCtx.API.OCISessionBegin(svcCtx.Handle(), svcCtx.ErrorHandle(), session, credentials, mode);
     }
     Check(svcCtx, status);
-    Check(
-        svcCtx,
-        svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, session, 0, oci::AttrSession, svcCtx.ErrorHandle()));
+    Check(svcCtx, svcCtx.API.OCIAttrSet1(svcCtx.Handle(), oci::HandleSvcCtx, session, 0, oci::AttrSession,
+                                         svcCtx.ErrorHandle()));
 }
 
 void TOCIConnection::LimitWaiting(const TDeadline& deadline) noexcept {
@@ -247,7 +246,9 @@ TDeadline TOCIConnection::ClosingLimit() const {
 
 // Waits for a thread that connects or disconnects, and for its server no longer than a close may.
 TOCIConnection::TTurn TOCIConnection::TakeTurn() {
-    for (TDeadline end = ClosingLimit(); !changing_.LockBefore(end); end = TDeadline::After(AbandonPause)) {
+    for (TDeadline end = ClosingLimit(); !changing_.LockBefore(end); end = TDeadline::After(TOCISvcCtx::AbandonPause)) {
+        const TSvcCtxRef svcCtx = SvcCtx();
+        if (svcCtx && !svcCtx->Home.IsDirect() && !Connected) return {};
         if (NativeConnection) AbandonServer();
     }
     return {changing_, std::adopt_lock};
@@ -256,7 +257,7 @@ TOCIConnection::TTurn TOCIConnection::TakeTurn() {
 void TOCIConnection::Disconnect() {
     const TDeadline limit = ClosingLimit();
     const TTurn turn = TakeTurn();
-    if (!Connected) return;
+    if (!turn || !Connected) return;
     std::optional<TOCISvcCtx::TCall> call;
     // A borrowed session goes on, and so does what its owner does.
     if (NativeConnection) call.emplace(svcCtx_, limit);

@@ -209,7 +209,7 @@ public:
         return svcCtx_;
     }
 
-    // The same for a moment, at the price of a comparison.
+    // Whether it is that, at the price of a comparison.
     bool IsSession(const TSvcCtxRef& svcCtx) const { return svcCtx && svcCtx.get() == current_; }
 
     // Raises the error of a call, after the frame's error handling had its say: the hook
@@ -224,10 +224,8 @@ public:
 private:
     friend class TCallWatch;
 
-    static constexpr int64_t AbandonPause = 200;  // milliseconds
-
     using TTurn = std::unique_lock<TRecursiveLock>;
-    TTurn TakeTurn();
+    TTurn TakeTurn();  // none while a client library connects, which nobody can end
     TDeadline ClosingLimit() const;
     // What the server has said, as far as it is known; and what it says in this session.
     template <class T>
@@ -274,14 +272,14 @@ private:
 
     void TakeLDABack();
 
-    // Locks, in the order in which they are taken; those of the session (TOCISvcCtx) come between the
-    // first two. Nobody holds one while a handler runs.
+    // Locks, in the order in which they are taken: changing_, the session's calls_, breaking_, the other
+    // locks of the session (TOCISvcCtx), state_. Nobody holds one while a handler runs.
     TRecursiveLock changing_;     // by who connects or disconnects
     std::shared_mutex breaking_;  // shared by who breaks or abandons: the session mustn't end on his thread
-    mutable std::mutex state_;    // for a moment, by who reads or writes the members that say so
+    mutable std::mutex state_;    // for a moment, by who uses the members that it guards
 
-    TSvcCtxRef svcCtx_;  // guarded by state_; who has changing_ reads it without
-    std::atomic<const TOCISvcCtx*> current_ = nullptr;  // the same
+    TSvcCtxRef svcCtx_;                                 // guarded by state_; who has changing_ reads it without
+    std::atomic<const TOCISvcCtx*> current_ = nullptr;  // likewise, for IsSession
     struct alignas(16) TLogonArea {
         uint8_t Bytes[512] = {};  // more than it needs
     };

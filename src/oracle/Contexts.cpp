@@ -128,8 +128,8 @@ TOCISvcCtx::TPause::~TPause() {
 
 void TOCISvcCtx::Enter(const TDeadline& limit) {
     if (threadSafe_) {
-        constexpr int64_t pause = 200;  // a connect may begin anew meanwhile
-        for (TDeadline end = limit.Never() ? Limit() : limit; !calls_.LockBefore(end); end = TDeadline::After(pause))
+        for (TDeadline end = limit.Never() ? Limit() : limit; !calls_.LockBefore(end);
+             end = TDeadline::After(AbandonPause))
             AbandonServer();
     }
     if (isLimitNew_ && isLimitNew_.exchange(false)) SendLimit();

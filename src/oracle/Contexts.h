@@ -142,6 +142,7 @@ public:
     void Break();
     // See TOCIConnection. Any thread, until the session has ended; waits neither for calls nor for breaks.
     void AbandonServer();
+    static constexpr int64_t AbandonPause = 200;  // milliseconds until it is tried again: who connects may go on
     void EndBreaks();
     // See TQVConnection.
     void LimitWaiting(const TDeadline& limit);
@@ -195,9 +196,9 @@ private:
 
     // Locks, in the order in which they are taken. Nobody holds one while a handler runs.
     const bool threadSafe_;
-    TRecursiveLock calls_;      // by who calls the server
-    std::shared_mutex ending_;  // shared by those who break or abandon, who need the handle; by who frees it
-    std::mutex breaking_;       // by who breaks: breakErrorHandle_ is in use
+    TRecursiveLock calls_;                // by who calls the server
+    std::shared_mutex ending_;            // shared by those who break or abandon, who need the handle; by who frees it
+    std::mutex breaking_;                 // by who breaks: breakErrorHandle_ is in use
     std::atomic<bool> isEnding_ = false;  // no more breaks
     std::atomic<TDeadline> limit_{};
     std::atomic<bool> isLimitNew_ = false;  // the next call tells the server's side

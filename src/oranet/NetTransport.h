@@ -83,7 +83,7 @@ private:
     void CheckWanted() const;  // raises after Interrupt
 
     TMaker makeVio_;
-    std::mutex lock_;  // who ends vio_ holds it, and who replaces it
+    std::mutex lock_;                        // who ends vio_ holds it, and who replaces it
     std::atomic<bool> interrupted_ = false;  // what fails then is no more than the end
     bool detour_;
     TProcessMark process_;  // that connected

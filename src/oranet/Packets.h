@@ -147,7 +147,7 @@ private:
     TRecursiveLock writing_;  // a break from another thread must not land inside a packet
     std::mutex replacing_;
     std::future<void> break_;  // the last one, on a thread of its own; guarded by breaking_
-    size_t nextPacket_ = 0;  // in receive_
+    size_t nextPacket_ = 0;    // in receive_
     size_t inputEnd_ = 0;
     bool awaitingReply_ = false;
     uint32_t requestNumber_ = 0;
