@@ -190,6 +190,7 @@ TEST(SharedSession, MayBeBrokenWhileSomebodyDisconnects) {
 // Who comes second to a disconnect finds it done, and may connect.
 TEST(SharedSession, MayBeReconnectedWhileItEnds) {
     static std::atomic<bool> isEnding, hasEnded;
+    isEnding = hasEnded = false;
     struct TSlowServer : TFakeServer {
         TSlowServer() {
             table_.OCISessionEnd = [](void*, void*, void*, uint32_t) -> int32_t {
