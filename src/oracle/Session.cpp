@@ -253,8 +253,10 @@ void TOCIConnection::ApplyNlsParam(TNlsParam param, const std::string& value) {
 }
 
 std::string TOCIConnection::GetNlsParam(TNlsParam param) {
-    if (Known(nls_[param]).Value.empty() && Connected) ReadNlsParams();
-    return Known(nls_[param]).Value;
+    std::string value = Known(nls_[param].Value);
+    if (!value.empty() || !Connected) return value;
+    ReadNlsParams();
+    return Known(nls_[param].Value);
 }
 
 void TOCIConnection::ReadNlsParams() {
