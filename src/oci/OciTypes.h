@@ -130,6 +130,13 @@ enum TAttribute : uint32_t {
     AttrAbandonServer = 10012,  // set by any thread, without a value: the call that runs fails
 };
 
+// What a statement is, by its first word, as AttrStmtType tells.
+enum TStmtType : uint16_t {
+    StmtUnknown = 0, StmtSelect = 1, StmtUpdate = 2, StmtDelete = 3, StmtInsert = 4, StmtCreate = 5, StmtDrop = 6,
+    StmtAlter = 7, StmtBegin = 8, StmtDeclare = 9, StmtExplain = 10, StmtMerge = 16,
+    StmtUnbound14 = 14, StmtUnbound15 = 15,  // of client libraries: run without their parameters
+};
+
 // What OCIDescribeAny has found, as AttrParamType tells.
 enum TParamKind : uint8_t {
     KindPlaceholder = 0, KindTable = 1, KindView = 2, KindProcedure = 3, KindFunction = 4, KindPackage = 5,

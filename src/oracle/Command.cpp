@@ -126,15 +126,15 @@ void TOCICommand::PrepareText() {
         Check(cursor_->Prepare(text_.Text(), StatementCache && oraConnection_->StatementCache));
     }
     switch (StmtAttr(oci::AttrStmtType)) {
-        case 1: sqlType_ = SqlSelect; break;
-        case 2: sqlType_ = SqlUpdate; break;
-        case 3: sqlType_ = SqlDelete; break;
-        case 4: sqlType_ = SqlInsert; break;
-        case 8:
-        case 9: sqlType_ = SqlBlock; break;
-        case 14:
-        case 15: sqlType_ = SqlUnbound; break;
-        case 16: sqlType_ = SqlMerge; break;
+        case oci::StmtSelect: sqlType_ = SqlSelect; break;
+        case oci::StmtUpdate: sqlType_ = SqlUpdate; break;
+        case oci::StmtDelete: sqlType_ = SqlDelete; break;
+        case oci::StmtInsert: sqlType_ = SqlInsert; break;
+        case oci::StmtBegin:
+        case oci::StmtDeclare: sqlType_ = SqlBlock; break;
+        case oci::StmtUnbound14:
+        case oci::StmtUnbound15: sqlType_ = SqlUnbound; break;
+        case oci::StmtMerge: sqlType_ = SqlMerge; break;
         default: sqlType_ = SqlUnknown;
     }
 }

@@ -19,22 +19,6 @@
 
 namespace lumaris {
 
-// What a statement is, by its first word.
-enum TNetStmtType : uint16_t {
-    StmtUnknown = 0,
-    StmtSelect = 1,
-    StmtUpdate = 2,
-    StmtDelete = 3,
-    StmtInsert = 4,
-    StmtCreate = 5,
-    StmtDrop = 6,
-    StmtAlter = 7,
-    StmtBegin = 8,
-    StmtDeclare = 9,
-    StmtExplain = 10,
-    StmtMerge = 16,
-};
-
 class TNetStmt final : public TNetHandle {
 public:
     explicit TNetStmt(TNetEnvHandle* env);
@@ -82,15 +66,15 @@ public:
     int32_t CursorId(const TNetSvcCtx& svc) const { return result_.Cursor.SvcCtx() == &svc ? result_.Cursor.Id : 0; }
 
     const std::string& Sql() const { return sql_; }
-    TNetStmtType Type() const { return type_; }
+    oci::TStmtType Type() const { return type_; }
     TNetEnvHandle* Env() const { return static_cast<TNetEnvHandle*>(Parent); }
 
 private:
     enum TState : uint32_t { StateInitialized = 1, StateExecuted = 2, StateEndOfFetch = 3 };
 
-    bool IsPlSql() const { return type_ == StmtBegin || type_ == StmtDeclare; }
+    bool IsPlSql() const { return type_ == oci::StmtBegin || type_ == oci::StmtDeclare; }
     // Of the latest call: it fetches, or executes a query.
-    bool BringsRows() const { return rows_.End() > 0 || type_ == StmtSelect; }
+    bool BringsRows() const { return rows_.End() > 0 || type_ == oci::StmtSelect; }
     TTNSConnection& Connection() const { return connection_.Get(); }
     template <class F>
     int32_t Guard(TNetErrorHandle* error, F&& body) {
@@ -151,7 +135,7 @@ private:
     TNetConnectionRef connection_;
     std::string givenSql_;  // as it was prepared
     std::string sql_;       // as it is sent
-    TNetStmtType type_ = StmtUnknown;
+    oci::TStmtType type_ = oci::StmtUnknown;
     TNetStmtResult result_;
     bool returning_ = false;       // DML with a RETURNING clause
     bool bindsUnchanged_ = false;  // since the last execution

@@ -14,10 +14,10 @@ using namespace oci;
 
 namespace {
 
-TNetStmtType TypeOfWord(std::string_view word) {
+TStmtType TypeOfWord(std::string_view word) {
     constexpr struct {
         std::string_view Word;
-        TNetStmtType Type;
+        TStmtType Type;
     } Types[] = {{"SELECT", StmtSelect}, {"WITH", StmtSelect},     {"UPDATE", StmtUpdate},   {"DELETE", StmtDelete},
                  {"INSERT", StmtInsert}, {"CREATE", StmtCreate},   {"DROP", StmtDrop},       {"ALTER", StmtAlter},
                  {"BEGIN", StmtBegin},   {"DECLARE", StmtDeclare}, {"EXPLAIN", StmtExplain}, {"MERGE", StmtMerge}};

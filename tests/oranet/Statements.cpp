@@ -103,7 +103,7 @@ struct TTwoColumns {
 TEST(Statements, TheTextTellsTypeAndBinds) {
     struct TCase {
         std::string Sql;
-        TNetStmtType Type;
+        TStmtType Type;
         std::string Binds;  // in the order of the text
         std::string Sent;   // "": as it stands
     };
