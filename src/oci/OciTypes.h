@@ -18,6 +18,13 @@ enum TStatus : int32_t {
     InvalidHandle = -2,
 };
 
+// Errors of the server that callers tell from others.
+enum TErrorCode : int32_t {
+    ErrorNoDataFound = 1403,
+    ErrorObjectNotFound = 4043,
+    ErrorInvalidBlock = 6550,  // PL/SQL that doesn't compile, or names what the user may not use
+};
+
 enum THandleType : uint32_t {
     HandleEnv = 1, HandleError = 2, HandleSvcCtx = 3, HandleStmt = 4, HandleBind = 5, HandleDefine = 6,
     HandleDescribe = 7, HandleServer = 8, HandleSession = 9, HandleTransaction = 10,

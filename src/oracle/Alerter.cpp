@@ -129,12 +129,11 @@ void TOCIAlerter::RunForEachName(const std::string& sql) {
 }
 
 void TOCIAlerter::RegisterEvents() {
-    constexpr int cannotBeUsed = 6550;
     try {
         RunForEachName("begin DBMS_ALERT.Register(:Name); end;");
     } catch (const EOraError& error) {
-        if (error.ErrorCode() != cannotBeUsed) throw;
-        throw EOraError(cannotBeUsed, "Please execute GRANT EXECUTE ON DBMS_ALERT TO " + listenConnection_.Username +
+        if (error.ErrorCode() != oci::ErrorInvalidBlock) throw;
+        throw EOraError(oci::ErrorInvalidBlock, "Please execute GRANT EXECUTE ON DBMS_ALERT TO " + listenConnection_.Username +
                                           " as SYS\r\r" + error.what());
     }
 }

@@ -30,7 +30,6 @@ enum TOldStatus : int32_t {
     EndOfColumns = -303,
     WantsInput = -3129,
     WantsOutput = -3130,
-    NoDataFound = 1403
 };
 
 // What the library keeps of a session, and of a statement. It needs less than there is here.
@@ -439,7 +438,7 @@ int32_t Execute(void* svc, void* stmt, void* err, uint32_t iterations, uint32_t 
         return api.oexn(&statement.Cursor, int32_t(std::max(iterations, 1u)), int32_t(rowOffset));
     });
     const bool isBlock = statement.Cursor.Function == SqlBlock;
-    if (status == EndOfFetch || (status == NoDataFound && !isBlock)) status = Success;
+    if (status == EndOfFetch || (status == ErrorNoDataFound && !isBlock)) status = Success;
     if (status != Success) return Fail(err, api, session.Logon, status);
     statement.IsExecuted = true;
     return mode & ModeCommitOnSuccess ? OnLogon<&TOci7Table::ocom>(svc, err) : int32_t(Success);
@@ -459,7 +458,7 @@ int32_t Fetch(void* stmt, void* err, uint32_t rows, uint16_t, uint32_t) {
         status =
             CallInPieces(statement, row, [&] { return api.ofen(&statement.Cursor, isSingle ? 1 : int32_t(rows)); });
     }
-    if (status == EndOfFetch || std::abs(status) == NoDataFound) {
+    if (status == EndOfFetch || std::abs(status) == ErrorNoDataFound) {
         api.ocan(&statement.Cursor);
         return NoData;
     }

@@ -13,12 +13,11 @@ namespace lumaris {
 
 namespace {
 
-constexpr int ObjectNotFound = 4043;
 constexpr int MaxSynonyms = 32;            // behind each other
 constexpr uint16_t CannotDescribe = 8050;  // a server that has only a package for it
 
 [[noreturn]] void RaiseNotFound(const std::string& name) {
-    throw EOraError(ObjectNotFound, Format("Object %s does not exist", name));
+    throw EOraError(oci::ErrorObjectNotFound, Format("Object %s does not exist", name));
 }
 
 // Types that arguments have beside those of oci::TExternalType.

@@ -295,8 +295,8 @@ void TOCIConnection::SetClientIdentifier() {
     try {
         command->Execute();
     } catch (const EOraError& error) {
-        if (error.ErrorCode() != 6550) throw;
-        throw EOraError(6550,
+        if (error.ErrorCode() != oci::ErrorInvalidBlock) throw;
+        throw EOraError(oci::ErrorInvalidBlock,
                         "Please execute GRANT EXECUTE ON DBMS_SESSION TO " + Username + " as SYS\r\r" + error.what());
     }
 }

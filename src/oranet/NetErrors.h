@@ -47,6 +47,7 @@ public:
     ENetBreak() : EError("") {}
 };
 
+[[noreturn]] void RaiseNoDataFound();   // ORA-01403
 [[noreturn]] void RaiseEndOfFile();     // ORA-03113
 [[noreturn]] void RaiseNotConnected();  // ORA-03114
 [[noreturn]] void RaiseNoConnection();  // ORA-12571

@@ -198,7 +198,7 @@ TNetObjectInstance* TNetRefInstance::Pin(TNetSvcCtx& svc, TNetErrorHandle* error
     if (target_) return target_.get();
     auto check = [&](int32_t status) {
         if (status == Error) throw EDBError(error ? error->ErrorCode : 0, error ? error->ErrorText : "");
-        if (status == NoData) throw EDBError(1403, "ORA-01403: no data found\n");
+        if (status == NoData) RaiseNoDataFound();
     };
     TNetStmt statement(svc.Env());
     statement.SvcCtx = &svc;
@@ -217,7 +217,7 @@ TNetObjectInstance* TNetRefInstance::Pin(TNetSvcCtx& svc, TNetErrorHandle* error
     int32_t status = statement.Fetch(error, 1);
     std::unique_ptr<TNetObjectInstance> target(NetHandle<TNetObjectInstance>(object));
     check(target ? Success : status);
-    if (!target) throw EDBError(1403, "ORA-01403: no data found\n");
+    if (!target) RaiseNoDataFound();
     target_ = std::move(target);
     return target_.get();
 }

@@ -28,7 +28,7 @@ using namespace oci;
 
 namespace {
 
-constexpr int UnsupportedType = 3115, ObjectNotFound = 4043, NoRowFound = 1403;
+constexpr int UnsupportedType = 3115;
 constexpr int DeepestNesting = 100;
 
 // Collects an output value of any length. Each piece goes behind the last one, which turns
@@ -440,7 +440,7 @@ void TNetObjectType::ReadTypeShape(TNetSvcCtx& svc, TNetErrorHandle* error) {
     }
     CheckNetStatus(statement.Execute(error, 1), error);
     if (result != 0 || oidLength != Oid.size())
-        throw EDBError(ObjectNotFound, Format("Object %s.%s does not exist.", Schema, Name));
+        throw EDBError(ErrorObjectNotFound, Format("Object %s.%s does not exist.", Schema, Name));
     ParseShape(images[0].View(), svc.Agreed().ServerCharsetId);
     // The names as the dictionary has them: those asked for may be a synonym's.
     if (!byOid) ReadNames(svc, error);
@@ -452,7 +452,7 @@ void TNetObjectType::ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error) {
                            "SELECT OWNER, TYPE_NAME, SUPERTYPE_OWNER, SUPERTYPE_NAME FROM SYS.ALL_TYPES WHERE "
                            "TYPE_OID = :1",
                            {oid}, 4);
-    if (rows.empty()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
+    if (rows.empty()) RaiseNoDataFound();
     Schema = rows[0][0];
     Name = rows[0][1];
     SupertypeSchema = rows[0][2];
@@ -483,7 +483,7 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
                                "SELECT ATTR_NAME, ATTR_TYPE_OWNER, ATTR_TYPE_NAME, CHARACTER_SET_NAME FROM "
                                "SYS.ALL_TYPE_ATTRS WHERE OWNER = :1 AND TYPE_NAME = :2 ORDER BY ATTR_NO",
                                {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 4);
-        if (rows.size() < TopAttributes.size()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
+        if (rows.size() < TopAttributes.size()) RaiseNoDataFound();
         for (size_t i = 0, place = 0; i < TopAttributes.size(); place += 1 + TopAttributes[i++]->InnerCount) {
             TNetTypeAttribute& attribute = *TopAttributes[i];
             attribute.Name = rows[i][0];
@@ -506,7 +506,7 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
                                "SELECT ELEM_TYPE_OWNER, ELEM_TYPE_NAME FROM SYS.ALL_COLL_TYPES WHERE OWNER = :1 AND "
                                "TYPE_NAME = :2",
                                {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 2);
-        if (rows.empty()) throw EDBError(NoRowFound, "ORA-01403: no data found\n");
+        if (rows.empty()) RaiseNoDataFound();
         SetReferencedType(error, *Element, rows[0][0], rows[0][1], false);
         // An object in a collection always has an instance of its own.
         if (Element->TypeCode != CodeRef) Element->SetTypeCode(Element->ObjectType->TypeCode);

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "oci/OciTypes.h"
 #include "oranet/Ano.h"
 
 namespace lumaris {
@@ -16,7 +17,6 @@ constexpr uint8_t MarkerBreak = 1, MarkerReset = 2;
 constexpr uint8_t LastPacketType = 19;
 constexpr uint16_t DataFlagsEndOfFile = 64;
 constexpr uint16_t ShortLengthVersion = 314;
-constexpr int ErrorNoDataFound = 1403;
 
 std::array<uint8_t, MarkerSize> Marker(uint8_t kind) {
     return {0, MarkerSize, 0, 0, PacketMarker, 0, 0, 0, 1, 0, kind};
@@ -258,7 +258,7 @@ void TPacketStream::ReceiveData() {
         }
         const uint8_t* p = payload + 1;
         VariableAt(p, 4);
-        if (VariableAt(p, 2) == ErrorNoDataFound) return;
+        if (VariableAt(p, 2) == oci::ErrorNoDataFound) return;
         readPos_++;
         throw ENetBreak();
     }

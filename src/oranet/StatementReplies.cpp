@@ -22,7 +22,7 @@ int32_t TNetStmt::ReadReply(TNetErrorHandle* error) {
     }
     int32_t code;
     int32_t status = SvcCtx->ReadErrorBlock(error, code, &result_);
-    return status == Error && code == 1403 && !IsPlSql() ? NoData : status;
+    return status == Error && code == ErrorNoDataFound && !IsPlSql() ? NoData : status;
 }
 
 // All messages up to the error block.

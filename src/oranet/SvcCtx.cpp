@@ -14,7 +14,7 @@ namespace lumaris {
 
 namespace {
 
-constexpr int ErrorNoDataFound = 1403, ErrorCompilation = 24344, ErrorEndOfFile = 3113;
+constexpr int ErrorCompilation = 24344, ErrorEndOfFile = 3113;
 constexpr uint8_t WarningCompilation = 0x21;
 
 int32_t LocalUtcOffset() {
@@ -262,7 +262,7 @@ int32_t TNetSvcCtx::StoreException(TNetErrorHandle* error, TNetStmtResult* resul
         } catch (const ENetBreak&) {
             int32_t serverCode = 0;
             int32_t status = ReadErrorBlock(error, serverCode, result);
-            return status == oci::Error && serverCode == ErrorNoDataFound ? oci::NoData : oci::Error;
+            return status == oci::Error && serverCode == oci::ErrorNoDataFound ? oci::NoData : oci::Error;
         } catch (const EDBError& e) {
             lost = dynamic_cast<const EProtocolError*>(&e) || e.Code() == ErrorEndOfFile;
             code = e.CodeForCaller();
