@@ -41,6 +41,8 @@ enum TOraDBType : uint16_t {
 constexpr bool IsLobType(uint16_t type) { return (type >= fdtOraBlob && type <= fdtWideOraClob) || type == fdtNClob; }
 constexpr bool IsFileType(uint16_t type) { return type == fdtBFile || type == fdtCFile; }
 constexpr bool IsLongType(uint16_t type) { return type >= fdtBlob && type <= fdtWideMemo; }
+constexpr bool IsTimeStampType(uint16_t type) { return type >= fdtTimeStamp && type <= fdtTimeStampLTZ; }
+constexpr bool IsIntervalType(uint16_t type) { return type == fdtIntervalYM || type == fdtIntervalDS; }
 // Values that have a structure: TOraObjectValues.
 constexpr bool IsStructuredType(uint16_t type) {
     return (type >= fdtObject && type <= fdtTable) || type == fdtXML || type == fdtAnyData;
@@ -52,6 +54,10 @@ constexpr bool IsOpaqueType(uint16_t type) {
 // By the sub type: NUMBER and FLOAT, which hold more digits than the float that they are shown as.
 constexpr bool IsNumberColumn(uint16_t subType) {
     return subType == fdtNumber || subType == fdtNumberFloat || subType == fdtFloat;
+}
+// Those, BINARY_FLOAT and BINARY_DOUBLE.
+constexpr bool IsNumericColumn(uint16_t subType) {
+    return IsNumberColumn(subType) || subType == fdtBinaryFloat || subType == fdtBinaryDouble;
 }
 constexpr bool IsNationalType(uint16_t type) { return type >= fdtFixedNChar && type <= fdtNClob; }
 

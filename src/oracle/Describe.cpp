@@ -18,8 +18,6 @@ constexpr int32_t InlineLength = 31;      // longer texts go to the string heap
 constexpr int32_t MaxTextLength = 65533;  // lengths in records have 16 bits
 constexpr int32_t Utf8CharSize = 4;
 
-bool IsNumberSubType(uint16_t type) { return type == fdtFloat || (type >= fdtNumber && type <= fdtBinaryDouble); }
-
 }  // namespace
 
 void TOCIRecordSet::InternalInitFieldDescs() {
@@ -124,7 +122,7 @@ void TOCIRecordSet::ChooseFieldType(TQVFieldDesc& field, bool countsCharacters, 
     }
 
     int32_t length = 0, scale = 0;
-    if (IsNumberSubType(subType)) {
+    if (IsNumericColumn(subType)) {
         length = subType == fdtBinaryFloat || subType == fdtBinaryDouble ? 38 : field.DBLength;
         scale = subType == fdtBinaryFloat || subType == fdtBinaryDouble ? 127 : field.DBScale;
         if (type == fdtString || type == fdtWideString)

@@ -23,12 +23,12 @@ const TOraTypeRules& TOraTypeRules::Instance() {
 
 int32_t TOraTypeRules::GetBufferSize(uint16_t dataType, int32_t length) const {
     switch (dataType) {
-        case fdtDateTime: return 7;
+        case fdtDateTime: return OraDateSize;
         case fdtTimeStamp:
-        case fdtTimeStampLTZ: return 2 + 11;
-        case fdtTimeStampTZ: return 2 + 13;
-        case fdtIntervalYM: return 5;
-        case fdtIntervalDS: return 11;
+        case fdtTimeStampLTZ: return 2 + OraTimeStampSize;
+        case fdtTimeStampTZ: return 2 + OraTimeStampTZSize;
+        case fdtIntervalYM: return IntervalYMSize;
+        case fdtIntervalDS: return IntervalDSSize;
         case fdtNumber: return sizeof(TOCINumberValue);
         default: return TTypeRules::GetBufferSize(dataType, length);
     }
@@ -39,7 +39,7 @@ bool TOraTypeRules::IsBlobDataType(uint16_t dataType) const {
 }
 
 bool TOraTypeRules::HasValueLen(uint16_t dataType) const {
-    return (dataType >= fdtTimeStamp && dataType <= fdtTimeStampLTZ) || TTypeRules::HasValueLen(dataType);
+    return IsTimeStampType(dataType) || TTypeRules::HasValueLen(dataType);
 }
 
 uint16_t TOCIRecordSet::GetGenericDataType(uint16_t dataType) const {
@@ -390,7 +390,7 @@ int TOCIRecordSet::InternalCompareFieldValue(const uint8_t* key, int32_t keyLeng
             if (keyType == fdtDateTime)
                 return CompareSQLTimeStamps(OraDateToSQLTimeStamp(Readable({key, OraDateSize})),
                                             OraDateToSQLTimeStamp(stamp));
-            if (keyType < fdtTimeStamp || keyType > fdtTimeStampLTZ) break;
+            if (!IsTimeStampType(keyType)) break;
             return CompareSQLTimeStampOffsets(OraDateToSQLTimeStampOffset(Readable({key, size_t(keyLength)})),
                                               OraDateToSQLTimeStampOffset(stamp));
         }

@@ -272,11 +272,11 @@ TBindWriter::TFunction ChooseFunction(uint16_t type) {
         case TypeTimeStampLTZ: return WriteDateTime;
         case TypeTimeStampTZ:
         case TypeTimeStampTZBytes: return WriteZonedTime;
-        case TypeTimeStampBytes: return WriteImage<11>;
+        case TypeTimeStampBytes: return WriteImage<OraTimeStampSize>;
         case TypeIntervalYM:
         case TypeIntervalDS: return WriteInterval;
-        case TypeIntervalYMBytes: return WriteImage<5>;
-        case TypeIntervalDSBytes: return WriteImage<11>;
+        case TypeIntervalYMBytes: return WriteImage<IntervalYMSize>;
+        case TypeIntervalDSBytes: return WriteImage<IntervalDSSize>;
         case TypeObject: return WriteObject;
         case TypeRef: return WriteRef;
         case TypeCursorColumn:

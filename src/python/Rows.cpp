@@ -124,7 +124,7 @@ struct TRowReader::TReaders {
         return NewBinary(Load<const char*>(record + column.ValueOffset), Length(column, record));
     }
     static PyObject* OraDate(const TColumn& column, const uint8_t* record) {
-        return NewDateTime(OraDateToSQLTimeStamp({record + column.ValueOffset, 7}));
+        return NewDateTime(OraDateToSQLTimeStamp({record + column.ValueOffset, OraDateSize}));
     }
     static PyObject* OraTimeStamp(const TColumn& column, const uint8_t* record) {
         return NewDateTime(OraDateToSQLTimeStamp({record + column.ValueOffset, Length(column, record)}));

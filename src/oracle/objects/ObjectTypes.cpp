@@ -6,6 +6,8 @@
 
 #include "base/Text.h"
 #include "oracle/OraSQLInfo.h"
+#include "oravalues/DateTime.h"
+#include "oravalues/Interval.h"
 
 namespace lumaris {
 
@@ -328,11 +330,11 @@ void TOraType::SetAttributeType(const TSvcCtxRef& svcCtx, TOraAttribute& a, uint
         case TypeBlob: return set(fdtOraBlob, 8, 8);
         case TypeBFile: return set(fdtBFile, 8, 8);
         case TypeCFile: return set(fdtCFile, 8, 8);
-        case TypeTimeStamp: return setRelease9(fdtTimeStamp, 13);
-        case TypeTimeStampTZ: return setRelease9(fdtTimeStampTZ, 15);
-        case TypeTimeStampLTZ: return setRelease9(fdtTimeStampLTZ, 13);
-        case TypeIntervalYM: return setRelease9(fdtIntervalYM, 5);
-        case TypeIntervalDS: return setRelease9(fdtIntervalDS, 11);
+        case TypeTimeStamp: return setRelease9(fdtTimeStamp, 2 + OraTimeStampSize);
+        case TypeTimeStampTZ: return setRelease9(fdtTimeStampTZ, 2 + OraTimeStampTZSize);
+        case TypeTimeStampLTZ: return setRelease9(fdtTimeStampLTZ, 2 + OraTimeStampSize);
+        case TypeIntervalYM: return setRelease9(fdtIntervalYM, IntervalYMSize);
+        case TypeIntervalDS: return setRelease9(fdtIntervalDS, IntervalDSSize);
         case tcObject: return set(fdtObject, 8, 8);
         case tcReference: return set(fdtReference, 8, 8);
         case tcOpaque:

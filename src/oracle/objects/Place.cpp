@@ -90,7 +90,7 @@ int32_t TOraPlace::AsInt32() const {
 
 TDateTime TOraPlace::AsDateTime() const {
     if (IsNull || !Slot) return {};
-    if (Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ) {
+    if (IsTimeStampType(Type())) {
         int year, month, day, hour, minute, second;
         uint32_t nanoseconds;
         TOCIDateTime value = AsTimeStamp();
@@ -122,7 +122,7 @@ TBytes TOraPlace::AsBytes() const {
 
 std::string TOraPlace::AsText(bool fillFixed) const {
     if (IsNull || !Slot) return "";
-    if (Type() == fdtIntervalYM || Type() == fdtIntervalDS) {
+    if (IsIntervalType(Type())) {
         TOCIInterval value = AsInterval();
         return value.ToText(value.LeadingPrecision, value.FractionalPrecision);
     }
@@ -138,7 +138,7 @@ std::string TOraPlace::AsText(bool fillFixed) const {
 
 TOCIDateTime TOraPlace::AsTimeStamp() const {
     const uint16_t type = Type();
-    Need((type >= fdtTimeStamp && type <= fdtTimeStampLTZ) || IsNull, "TimeStamp", "OraTimeStamp");
+    Need(IsTimeStampType(type) || IsNull, "TimeStamp", "OraTimeStamp");
     const bool hasZone = type == fdtTimeStampTZ;
     TOCIDateTime value(hasZone ? dtTimeStampTZ : type == fdtTimeStampLTZ ? dtTimeStampLTZ : dtTimeStamp);
     void* descriptor = IsNull ? nullptr : Handle();
@@ -257,7 +257,7 @@ void TOraPlace::AssignString(TByteView bytes) const {
 void TOraPlace::SetBytes(TByteView value) const { AssignString(value); }
 
 void TOraPlace::SetText(std::string_view value) const {
-    if (Type() == fdtIntervalYM || Type() == fdtIntervalDS)
+    if (IsIntervalType(Type()))
         return SetInterval(TOCIInterval::OfText(Type() == fdtIntervalYM ? itYearToMonth : itDayToSecond, value));
     Need(IsText(), "OCIString", "String");
     if (IsRaw()) return AssignString(HexToBytes(HexDigitsOf(value)));
@@ -266,7 +266,7 @@ void TOraPlace::SetText(std::string_view value) const {
 }
 
 void TOraPlace::SetTimeStamp(const TOCIDateTime& value) const {
-    Need(Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ, "TimeStamp", "OraTimeStamp");
+    Need(IsTimeStampType(Type()), "TimeStamp", "OraTimeStamp");
     NeedSlot();
     int year, month, day, hour, minute, second;
     uint32_t nanoseconds;
@@ -328,8 +328,8 @@ void TOraPlace::CopyFrom(const TOraPlace& source) const {
     if (HasLocator(Type())) return SetLocator(source.Handle());
     const bool sameText = IsRaw() || source.SvcCtx->Environment->Unicode == SvcCtx->Environment->Unicode;
     if (IsText()) return sameText ? AssignString(source.AsBytes()) : SetText(source.AsText());
-    if (Type() >= fdtTimeStamp && Type() <= fdtTimeStampLTZ) return SetTimeStamp(source.AsTimeStamp());
-    if (Type() == fdtIntervalYM || Type() == fdtIntervalDS) return SetInterval(source.AsInterval());
+    if (IsTimeStampType(Type())) return SetTimeStamp(source.AsTimeStamp());
+    if (IsIntervalType(Type())) return SetInterval(source.AsInterval());
     std::memcpy(Slot, source.Slot, Attribute->DataSize);
     Finish();
 }
