@@ -133,8 +133,8 @@ void TOCIAlerter::RegisterEvents() {
         RunForEachName("begin DBMS_ALERT.Register(:Name); end;");
     } catch (const EOraError& error) {
         if (error.ErrorCode() != oci::ErrorInvalidBlock) throw;
-        throw EOraError(oci::ErrorInvalidBlock, "Please execute GRANT EXECUTE ON DBMS_ALERT TO " + listenConnection_.Username +
-                                          " as SYS\r\r" + error.what());
+        throw EOraError(oci::ErrorInvalidBlock, "Please execute GRANT EXECUTE ON DBMS_ALERT TO " +
+                                                    listenConnection_.Username + " as SYS\r\r" + error.what());
     }
 }
 

@@ -20,15 +20,11 @@ namespace {
 constexpr int32_t InsertRowCount = 200;
 constexpr size_t LongestNumber = 80;  // as text
 
-bool IsTimeColumn(uint16_t type) {
-    return (type >= fdtDate && type <= fdtSQLTimeStamp) || IsTimeStampType(type);
-}
+bool IsTimeColumn(uint16_t type) { return (type >= fdtDate && type <= fdtSQLTimeStamp) || IsTimeStampType(type); }
 bool IsLargeColumn(uint16_t type) { return IsLongType(type) || IsLobType(type); }
 // Of the column itself, whatever it is shown as.
 bool HoldsNumbers(const TQVLoaderColumn& column) {
-    auto isNumber = [](uint16_t type) {
-        return (IsNumberType(type) && type != fdtBoolean) || IsNumericColumn(type);
-    };
+    auto isNumber = [](uint16_t type) { return (IsNumberType(type) && type != fdtBoolean) || IsNumericColumn(type); };
     return isNumber(column.DataType) || isNumber(column.SubDataType);
 }
 bool IsRawColumn(const TQVLoaderColumn& column) {

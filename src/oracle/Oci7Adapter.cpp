@@ -188,10 +188,10 @@ std::string RowIdText(const uint8_t* area) {
 int32_t StatementAttr(TStatement& statement, void* value, uint32_t attribute) {
     const TCursorArea& cursor = statement.Cursor;
     constexpr std::pair<uint16_t, uint16_t> types[] = {{SqlSelect, StmtSelect},
-                                                          {SqlUpdate, StmtUpdate},
-                                                          {SqlDelete, StmtDelete},
-                                                          {SqlInsert, StmtInsert},
-                                                          {SqlBlock, StmtBegin}};
+                                                       {SqlUpdate, StmtUpdate},
+                                                       {SqlDelete, StmtDelete},
+                                                       {SqlInsert, StmtInsert},
+                                                       {SqlBlock, StmtBegin}};
     switch (attribute) {
         case AttrStmtType: {
             auto found = std::ranges::find(types, cursor.Function, &std::pair<uint16_t, uint16_t>::first);
