@@ -89,7 +89,7 @@ public:
 protected:
     void CheckIndex(int32_t index) const;
     TQVCommand* GetCommand() const { return command_; }
-    bool ConvertsLineBreaks() const;  // property 16 of the connection
+    bool ConvertsLineBreaks() const;  // PropConvertLineBreaks of the connection
 
     // For the setters of derived classes.
     uint16_t dataType_ = 0;

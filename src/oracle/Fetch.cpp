@@ -309,7 +309,7 @@ void TOCIRecordSet::ProcessFetchedBlock(TBlock* block, uint32_t count) {
     }
 }
 
-// With property 1003 a stop is the end of the data.
+// With PropUnprepareAfterFetch a stop is the end of the data.
 bool TOCIRecordSet::BeforeFetch() {
     if (!IsFetchBroken()) return TQVRecordSet::BeforeFetch();
     if (!unprepareAfterFetch_) return false;
