@@ -184,7 +184,11 @@ private:
     // Binding and execution
     void ExecutePrepared();
     void BindParams();
-    void BindParam(TOraParamDesc& param);
+    void PrepareValues(TOraParamDesc& param);
+    struct TBindBuffer;
+    TBindBuffer BufferOf(TOraParamDesc& param);
+    void BindParam(TOraParamDesc& param);  // REQUIRES: its values are prepared
+    void SetCharset(const TOraParamDesc& param, void* bind);
     void SetMaxSizes(const TOraParamDesc& param, void* bind, int32_t size);
     void WriteLobs(TOraParamDesc& param, bool beforeRun);
     void ReadOutputs();

@@ -43,13 +43,26 @@ void TOCICommand::Execute() {
 
 // --- Binding ---
 
+// Where a bind reads and writes.
+struct TOCICommand::TBindBuffer {
+    void* Value;
+    int32_t Size;
+    int32_t Skip;  // from one item of an array to the next
+    uint16_t Type;
+    uint16_t* Lengths;
+    uint32_t Mode = oci::ModeDefault;
+};
+
 void TOCICommand::BindParams() {
     auto lock = svcCtx_->Lock();
-    for (size_t i = 0; i < Params().Count(); ++i) BindParam(Param(i));
+    for (size_t i = 0; i < Params().Count(); ++i) {
+        PrepareValues(Param(i));
+        if (!Param(i).bindHandle_) BindParam(Param(i));
+    }
     SetCursorState(csBound);
 }
 
-void TOCICommand::BindParam(TOraParamDesc& param) {
+void TOCICommand::PrepareValues(TOraParamDesc& param) {
     int32_t count = BatchIters + BatchOffset;
     if (count > 1 && param.GetArraySize() < count) {
         throw EError(Format("%s parameter must be array with length %d", param.GetName(), BatchIters));
@@ -57,77 +70,76 @@ void TOCICommand::BindParam(TOraParamDesc& param) {
     param.ClearOutputs(BatchOffset, BatchIters);
     param.PrepareObjects(svcCtx_);
     if (count > 1) param.CheckArray();
-    const auto& form = param.form_;
     if (!param.bindHandle_) {
-        param.client_ = TClientValues::Create(svcCtx_, form.ExternalType, form.ItemSize, param.indicators_.size(),
-                                              param.IsWideText());
+        param.client_ = TClientValues::Create(svcCtx_, param.form_.ExternalType, param.form_.ItemSize,
+                                              param.indicators_.size(), param.IsWideText());
     }
     if (param.client_ && param.IsInput()) param.client_->Give(param.Array());
     param.tableLength_ = uint32_t(param.GetArraySize());
-    if (param.bindHandle_) return;
+}
 
-    const TOciTable& api = svcCtx_->API;
-    void* error = svcCtx_->ErrorHandle();
-    void* value = param.values_.data();
-    int32_t size = form.ItemSize;
-    uint16_t type = form.ExternalType;
-    uint32_t mode = oci::ModeDefault;
-    uint32_t maxArray = 0;
-    uint32_t* currentArray = nullptr;
-    uint16_t* lengths = form.HasLength ? param.lengths_.data() : nullptr;
+TOCICommand::TBindBuffer TOCICommand::BufferOf(TOraParamDesc& param) {
+    const auto& form = param.form_;
+    TBindBuffer buffer{param.values_.data(), form.ItemSize, form.ItemSize, form.ExternalType,
+                       form.HasLength ? param.lengths_.data() : nullptr};
     if (param.client_) {
-        value = param.client_->Data();
-        size = param.client_->ItemSize();
-        type = param.client_->ExternalType();
-        lengths = param.client_->Lengths();
+        const int32_t size = param.client_->ItemSize();
+        buffer = {param.client_->Data(), size, size, param.client_->ExternalType(), param.client_->Lengths()};
     }
-    const int32_t skip = size;
     if (param.GetDataType() == fdtCursor) {
-        value = param.ItemCursor(0).GetOCIStmtPtr();
-        size = sizeof(void*);
+        buffer.Value = param.ItemCursor(0).GetOCIStmtPtr();
+        buffer.Size = sizeof(void*);
     } else if (IsLongType(param.GetDataType())) {
-        value = nullptr;
-        size = MaxLongSize;
-        mode = oci::ModeDynamic;
+        buffer.Value = nullptr;
+        buffer.Size = MaxLongSize;
+        buffer.Mode = oci::ModeDynamic;
     }
     // Blocks hand Booleans on as integers.
     constexpr uint16_t firstWithBooleans = 23000;
     if (param.GetDataType() == fdtBoolean && sqlType_ != SqlBlock &&
         oraConnection_->GetServerVersionNumber() >= firstWithBooleans) {
-        type = oci::TypeBoolean;
+        buffer.Type = oci::TypeBoolean;
     }
-    if (param.IsTable) {
-        maxArray = param.tableLength_;
-        currentArray = &param.tableLength_;
-    }
+    return buffer;
+}
 
+void TOCICommand::BindParam(TOraParamDesc& param) {
+    const TOciTable& api = svcCtx_->API;
+    void* error = svcCtx_->ErrorHandle();
+    const TBindBuffer buffer = BufferOf(param);
     void* bind = nullptr;
     TOCIText name(param.GetName(), svcCtx_->Environment->Unicode);
-    Check(api.OCIBindByName(cursor_->GetOCIStmt(), &bind, error, name.Data(), int32_t(name.Size()), value, size, type,
-                            param.indicators_.data(), lengths, nullptr, maxArray, currentArray, mode));
+    Check(api.OCIBindByName(cursor_->GetOCIStmt(), &bind, error, name.Data(), int32_t(name.Size()), buffer.Value,
+                            buffer.Size, buffer.Type, param.indicators_.data(), buffer.Lengths, nullptr,
+                            param.IsTable ? param.tableLength_ : 0, param.IsTable ? &param.tableLength_ : nullptr,
+                            buffer.Mode));
     if (IsStructuredType(param.GetDataType())) {
         TOraObjectValue& object = param.ItemStructure(0);
         Check(api.OCIBindObject(bind, error,
                                 object.ObjectType() ? ObjectRoom()->GetDescriptor(*object.ObjectType()) : nullptr,
                                 object.GetInstancePtr(), nullptr, object.GetIndicatorPtr(), nullptr));
     }
-    if (mode == oci::ModeDynamic) {
+    if (buffer.Mode == oci::ModeDynamic) {
         Check(api.OCIBindDynamic(bind, error, &param, reinterpret_cast<void*>(&TOraParamDesc::GiveValue), &param,
                                  reinterpret_cast<void*>(&TOraParamDesc::TakePiece)));
     }
     if (param.GetArraySize() > 1 || param.IsTable) {
-        Check(api.OCIBindArrayOfStruct(bind, error, uint32_t(skip), sizeof(int16_t), sizeof(uint16_t), 0));
+        Check(api.OCIBindArrayOfStruct(bind, error, uint32_t(buffer.Skip), sizeof(int16_t), sizeof(uint16_t), 0));
     }
+    SetCharset(param, bind);
+    if (!svcCtx_->Home.IsDirect() && !svcCtx_->Environment->OldStyle) SetMaxSizes(param, bind, buffer.Skip);
+    param.bindHandle_ = bind;
+}
+
+void TOCICommand::SetCharset(const TOraParamDesc& param, void* bind) {
     auto set = [&](oci::TAttribute attribute, auto number) {
-        Check(api.OCIAttrSet1(bind, oci::HandleBind, &number, 0, attribute, error));
+        Check(svcCtx_->API.OCIAttrSet1(bind, oci::HandleBind, &number, 0, attribute, svcCtx_->ErrorHandle()));
     };
     const bool isWide = param.IsWideText() || param.GetDataType() == fdtWideMemo;
     if (param.GetNational() || (isWide && oraConnection_->WideIsNational))
         set(oci::AttrCharsetForm, uint8_t(oci::FormNational));
     if (isWide) set(oci::AttrCharsetId, param.client_ ? uint16_t(CharsetBigEndianUtf16) : uint16_t(CharsetUtf16));
     else if (svcCtx_->Environment->Unicode) set(oci::AttrCharsetId, uint16_t(CharsetUtf8));
-    if (!svcCtx_->Home.IsDirect() && !svcCtx_->Environment->OldStyle) SetMaxSizes(param, bind, skip);
-    param.bindHandle_ = bind;
 }
 
 // Clients reserve room for a text on the server's side before they know it. A character may take
