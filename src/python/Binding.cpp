@@ -357,16 +357,16 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
     if (kind == ptFloat && std::isnan(ToFloat(value))) RaiseInvalidValue();  // also for texts: nobody wants a "NAN"
     TVariant converted = converts ? ToVariant(value, kind) : ConvertValue(command, value, kind, type);
     if (type == fdtFloat && std::abs(CheckFloat(param, converted.AsDouble())) >= MaxExactFloat && kind == ptUnicode &&
-        Utf8(value).find_first_not_of("-0123456789") == std::string_view::npos)
+        !IsBinaryFloat(param) && Utf8(value).find_first_not_of("-0123456789") == std::string_view::npos)
         RaiseInvalidValue();  // as the same number would be
     param.SetItemValue(row, converted);
 }
 
 // Digits that a NUMBER holds, all of them.
 bool IsPlainNumber(PyObject* text) {
-    constexpr size_t longest = 38;
-    return PyUnicode_Check(text) && Utf8(text).size() <= longest &&
-           Utf8(text).find_first_not_of("-.0123456789") == std::string_view::npos;
+    constexpr auto longest = 38;
+    return PyUnicode_Check(text) && Utf8(text).find_first_not_of("-.0123456789") == std::string_view::npos &&
+           std::ranges::count_if(Utf8(text), [](char c) { return c >= '0'; }) <= longest;
 }
 
 // The values of each parameter, with their kind and greatest length.

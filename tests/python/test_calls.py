@@ -34,7 +34,7 @@ class CallsTest(DatabaseTest):
 
     def test_large_ints_keep_their_digits(self):
         self.routine("function digits(n in number) return varchar2 is begin return to_char(n); end;")
-        for number in 2**53 + 1, -2**63, 2**63 - 1, "-12345678901234567890.5":
+        for number in 2**53 + 1, -2**63, 2**63 - 1, "-12345678901234567890.5", "-" + "9" * 38:
             with self.subTest(number=number):
                 self.assertEqual(self.cursor.callproc("digits", (None, number))[0], str(number))
 
@@ -43,6 +43,7 @@ class CallsTest(DatabaseTest):
         for number in 1e300, float("inf"):
             self.assertEqual(self.cursor.callproc("same", (None, number)), (number, number))
         self.assertEqual(str(self.cursor.callproc("same", (None, float("nan")))), "(nan, nan)")
+        self.assertEqual(self.cursor.callproc("same", (None, "9007199254740993")), (2.0**53, 2.0**53))
 
     def test_texts_are_read_as_dates(self):
         self.routine("procedure later(a in out date, b in out timestamp, c in timestamp with time zone, d out varchar2) is "
