@@ -162,13 +162,8 @@ void TOCIAlerter::TakeSettings() {
 // Opens the session to listen in.
 void TOCIAlerter::Open() {
     listenConnection_.Connect();
-    try {
-        if (EventType == etAlert) RegisterEvents();
-        PrepareWait();
-    } catch (...) {
-        listenConnection_.Disconnect();
-        throw;
-    }
+    if (EventType == etAlert) RegisterEvents();
+    PrepareWait();
 }
 
 void TOCIAlerter::Close() noexcept {
@@ -214,7 +209,7 @@ void TOCIAlerter::Start() {
         thread_ = std::thread([this] { Listen(); });
     } catch (...) {
         active_ = false;
-        listenConnection_.Disconnect();
+        Close();
         EndWork();
         throw;
     }
@@ -248,7 +243,13 @@ void TOCIAlerter::Stop() {
 
 // REQUIRES: isJoined_ was set together with the decision that the thread ends.
 void TOCIAlerter::Join() {
-    if (thread_.joinable()) thread_.join();
+    std::thread ended;  // this caller's alone: several may stop
+    {
+        std::lock_guard guard(lock_);
+        ended.swap(thread_);
+    }
+    if (ended.joinable()) ended.join();
+    std::lock_guard guard(lock_);
     isJoined_ = false;
 }
 

@@ -78,11 +78,11 @@ private:
 
     TOCIConnection listenConnection_;
     TOCICommand wait_;
-    std::thread thread_;
     std::atomic<std::thread::id> listener_{};  // the thread, while it runs
     std::mutex lock_;
     // Guarded by it:
     std::condition_variable changed_;
+    std::thread thread_;
     bool isBusy_ = false;       // from the connect of Start until the thread has nothing left to do
     bool isWaiting_ = false;    // in the server, or about to
     bool isEnding_ = false;     // no more waits, and no more events

@@ -69,11 +69,12 @@ void TOCICommand::SetConnection(TQVConnection* connection) {
     oraConnection_ = static_cast<TOCIConnection*>(connection);
 }
 
-void TOCICommand::CheckSession() const {
+void TOCICommand::CheckSession() {
     if (!oraConnection_) throw EError("Session is not defined");
     // A shared session may have ended with the connection that it belongs to.
-    const TSvcCtxRef svcCtx = oraConnection_->SvcCtx();
+    TSvcCtxRef svcCtx = oraConnection_->SvcCtx();
     if (!oraConnection_->GetConnected() || !svcCtx || !svcCtx->Handle()) throw EError("Session is not connected");
+    if (!svcCtx_) svcCtx_ = std::move(svcCtx);  // another thread may disconnect before it is asked for again
 }
 
 void TOCICommand::CheckActive() const {

@@ -179,7 +179,7 @@ private:
     TOraParamDesc& Param(size_t index) { return static_cast<TOraParamDesc&>(Params()[index]); }
     void Fail(int32_t status);
     void PrepareText();
-    void CheckSession() const;
+    void CheckSession();
 
     // Binding and execution
     void ExecutePrepared();

@@ -57,7 +57,7 @@ public:
     void Interrupt() override {
         std::lock_guard guard(lock_);
         interrupted_ = true;
-        if (vio_) vio_->Close();
+        if (vio_ && process_.IsCurrent()) vio_->Close();
     }
     bool GetConnected() const override { return vio_ && process_.IsCurrent() && vio_->GetConnected(); }
     void SetReceiveTimeout(int seconds) override {

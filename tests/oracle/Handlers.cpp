@@ -290,6 +290,20 @@ TEST_F(SilentServer, EndsNoConnectThatIsntWanted) {
     session.Connection.Ping();
 }
 
+// The stream is the parent's, too.
+TEST_F(SilentServer, IsNotAbandonedByAForkedChild) {
+    TStandIn server;
+    TSession session(server.Address());
+    session.Connection.Connect();
+    const pid_t child = fork();
+    if (child == 0) {
+        session.Connection.AbandonServer();
+        _exit(0);
+    }
+    waitpid(child, nullptr, 0);
+    session.Connection.Ping();
+}
+
 TEST_F(Handlers, MayReconnectInsideOfACall) {
     for (bool reexecutes : {false, true}) {
         Library.Statuses["ping"] = oci::Error;
@@ -425,6 +439,45 @@ TEST_F(AlerterEvents, BeginsAgainElsewhereAfterErrors) {
     ASSERT_EQ(errors, 3);
     Connection.Connect();
     EXPECT_TRUE(Arrives("back"));
+}
+
+TEST_F(AlerterEvents, SeveralThreadsMayStopIt) {
+    for (int i = 0; i < 5; ++i) {
+        Alerter.Start();
+        auto other = std::async(std::launch::async, [&] { Alerter.Stop(); });
+        Alerter.Stop();
+    }
+    EXPECT_FALSE(Alerter.IsActive());
+}
+
+// The session that Stop finds half open doesn't even end without an error.
+TEST(StartingAlerter, MayBeStopped) {
+    static TOCIAlerter* starting;
+    static std::future<void> stop;
+    struct TFailingServer : TFakeServer {
+        TFailingServer() {
+            static auto beginBefore = table_.OCISessionBegin;
+            table_.OCISessionBegin = [](void* svc, void* err, void* session, uint32_t kind, uint32_t mode) -> int32_t {
+                stop = std::async(std::launch::async, [] { starting->Stop(); });
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                return beginBefore(svc, err, session, kind, mode);
+            };
+            table_.OCISessionEnd = [](void*, void*, void*, uint32_t) -> int32_t { return oci::Error; };
+        }
+    } server;
+    TOCIConnection connection;
+    connection.Direct = true;
+    TOCIAlerter alerter;
+    starting = &alerter;
+    alerter.SetConnection(&connection);
+    alerter.EventNames = {"NEWS"};
+    try {
+        alerter.Start();
+    } catch (const EError&) {
+        // Stop came first.
+    }
+    stop.get();
+    EXPECT_FALSE(alerter.IsActive());
 }
 
 TEST_F(AlerterEvents, StopDoesntWaitForASilentServer) {
