@@ -314,6 +314,7 @@ void TOCIConnection::ReleaseSession() noexcept {
 
 void TOCIConnection::SetSvcCtx(TSvcCtxRef svcCtx) {
     const TTurn turn = TakeTurn();
+    if (!turn) throw EError("The connection is being opened");
     if (svcCtx == svcCtx_) return;
     Disconnect();
     if (!svcCtx || !svcCtx->Handle()) return;
@@ -325,6 +326,7 @@ void TOCIConnection::SetSvcCtx(TSvcCtxRef svcCtx) {
 void TOCIConnection::AssignConnect(TOCIConnection* source) {
     if (source == this) return;
     const TTurn turn = TakeTurn();
+    if (!turn) throw EError("The connection is being opened");
     Disconnect();
     if (!source) return;
     SetSvcCtx(source->SvcCtx());
