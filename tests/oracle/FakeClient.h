@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "FakeServer.h"
 
 namespace lumaris {
@@ -28,6 +30,7 @@ public:
         table_.OCIStmtPrepare2 = [](void* svc, void** stmt, void* err, const void* text, uint32_t size, const void*,
                                     uint32_t, uint32_t, uint32_t) -> int32_t {
             New(stmt, oci::HandleStmt);
+            client->cached_.insert(*stmt);
             return client->table_.OCIStmtPrepare3(svc, *stmt, err, text, size, 1, 0);
         };
         table_.OCIStmtPrepare = [](void* stmt, void* err, const void* text, uint32_t size, uint32_t,
@@ -43,6 +46,7 @@ public:
             return Note(Format("from area %d", Load<int>(area)));
         };
         table_.OCIStmtRelease = [](void* stmt, void*, const void*, uint32_t, uint32_t) -> int32_t {
+            client->cached_.erase(stmt);
             return Free(stmt);
         };
         table_.OCISessionGet = [](void*, void*, void** svc, void*, void* name, uint32_t size, const void*, uint32_t,
@@ -131,7 +135,10 @@ public:
         Home = std::make_shared<TOracleHome>("fake", table_, 19300);
         TOracleHomes::Instance().AddHome(Home);
     }
-    ~TFakeClient() { TOracleHomes::Instance().ReleaseAll(); }
+    ~TFakeClient() {
+        TOracleHomes::Instance().ReleaseAll();
+        for (void* stmt : cached_) Free(stmt);
+    }
 
     void Connect(TOCIConnection& connection) {
         connection.HomeName = "fake";
@@ -145,6 +152,7 @@ public:
 private:
     static inline TFakeClient* client = nullptr;
     uint32_t fetched_ = 0;
+    std::set<void*> cached_;  // statements that sessions may leave behind
 
     static int32_t Note(const std::string& line) {
         client->Log.push_back(line);
