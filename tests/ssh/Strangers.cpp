@@ -265,8 +265,9 @@ TEST(DirectChannel, MayHearFromTheServerFirst) {
         client.Disconnect();
     };
     channel.Connect();
-    for (int i = 0; i < 600 && client.GetConnected(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    EXPECT_FALSE(channel.GetConnected());
+    auto isConnected = [&] { return client.GetConnected() || channel.GetConnected(); };
+    for (int i = 0; i < 600 && isConnected(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_FALSE(isConnected());
 }
 
 // Closing a channel doesn't wait for a writer who waits for the server.
