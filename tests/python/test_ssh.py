@@ -95,7 +95,9 @@ class SshTest(unittest.TestCase):
         connection = self.connect()
         cursor = connection.cursor()
         # Ends the processes that our server has for this connection, and no other server's.
-        listing = subprocess.run(["ps", "-eo", "pid=,ppid=,args="], capture_output=True, text=True, check=True).stdout
+        # Without a sanitizer in its environment, which ps doesn't survive.
+        listing = subprocess.run(["ps", "-eo", "pid=,ppid=,args="], env={"PATH": os.environ["PATH"]},
+                                 capture_output=True, text=True, check=True).stdout
         processes = [line.split(None, 2) for line in listing.splitlines()]
         parents = {pid: parent for pid, parent, _ in processes}
 
