@@ -223,15 +223,19 @@ TDateTimeBytes ZonedTime(const TDecoder& d, TByteView value) {
 uint32_t StoreBytes(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
     size_t count = Fit(d, value, indicator);
     std::memcpy(cell, value.data(), count);
-    // Whoever reads a date or an interval reads all its bytes.
-    if (count < d.Capacity && d.Param->Buffers.DataType != TypeRaw) std::memset(cell + count, 0, d.Capacity - count);
     return uint32_t(count);
 }
+// Whoever reads a date or an interval reads all its bytes.
+uint32_t StoreFixed(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
+    const uint32_t count = StoreBytes(d, value, cell, indicator);
+    if (count < d.Capacity) std::memset(cell + count, 0, d.Capacity - count);
+    return count;
+}
 uint32_t StoreWallTime(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
-    return StoreBytes(d, WallTime(d, value), cell, indicator);
+    return StoreFixed(d, WallTime(d, value), cell, indicator);
 }
 uint32_t StoreZonedTime(const TDecoder& d, TByteView value, uint8_t* cell, int16_t& indicator) {
-    return StoreBytes(d, ZonedTime(d, value), cell, indicator);
+    return StoreFixed(d, ZonedTime(d, value), cell, indicator);
 }
 
 template <TDateTimeBytes (*Convert)(const TDecoder&, TByteView)>
@@ -250,7 +254,7 @@ TFunction ChooseDateTime(const TDecoder& d) {
     bool plain = d.WireType == TypeDate || d.WireType == TypeTimeStamp;
     switch (d.Param->Buffers.DataType) {
         case TypeDate:
-        case TypeTimeStampBytes: return plain ? StoreBytes : StoreWallTime;
+        case TypeTimeStampBytes: return plain ? StoreFixed : StoreWallTime;
         case TypeTimeStamp: return plain ? FillDateTime<SameTime> : FillDateTime<WallTime>;
         case TypeTimeStampTZBytes: return d.WireType == TypeTimeStampTZ ? StoreZonedTime : nullptr;
         case TypeTimeStampTZ: return d.WireType == TypeTimeStampTZ ? FillDateTime<ZonedTime> : nullptr;
@@ -420,7 +424,7 @@ TFunction ChooseFunction(const TDecoder& d) {
         return ChooseDateTime(d);
     if (type == TypeIntervalYM || type == TypeIntervalDS) return wire == type ? FillInterval : nullptr;
     if (type == TypeIntervalYMBytes || type == TypeIntervalDSBytes)
-        return wire == WireTypeOf(type) ? StoreBytes : nullptr;
+        return wire == WireTypeOf(type) ? StoreFixed : nullptr;
     if (type == TypeObject || type == TypeRef) return type == wire ? FillInstance : nullptr;
     if (type == TypeBoolean) return wire == TypeBoolean ? StoreBoolean : nullptr;
     return type == wire ? StoreBytes : nullptr;
