@@ -152,7 +152,8 @@ void TOCICommand::SetMaxSizes(const TOraParamDesc& param, void* bind, int32_t si
     int32_t room = isWide ? size / 2 : size;
     if ((direction == pdUnknown || direction == pdInput) && !param.IsTable) {
         constexpr int32_t columnSize = 4000;
-        room = std::clamp(3 * size, isWide ? 4 : 2, std::max(size, columnSize));
+        const int32_t most = isWide && room > columnSize ? 3 * room : std::max(size, columnSize);
+        room = std::clamp(3 * size, isWide ? 4 : 2, most);
     }
     svcCtx_->SetAttr(bind, oci::HandleBind, oci::AttrMaxDataSize, room);
     const uint16_t server = oraConnection_->GetServerVersionNumber();

@@ -28,6 +28,10 @@ public:
 
     void SetDataType(uint16_t dataType) override;
     void SetSubDataType(uint16_t subDataType) override;
+    void SetNational(bool national) override {
+        if (national != national_) ForgetBind();
+        national_ = national;
+    }
     void SetColumnType(uint16_t dataType, uint16_t subDataType) override;
     // A command has one result at most: the one before becomes an output.
     void SetParamType(TParamDirection paramType) override;

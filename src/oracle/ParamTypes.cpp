@@ -24,6 +24,8 @@ std::string ReadTableName(TOraParser& parser, int& next) {
     }
 }
 
+bool IsText(uint16_t type) { return type >= fdtString && type <= fdtFixedWideChar; }
+
 bool HoldsBytes(uint16_t type) { return type == fdtBytes || type == fdtBlob || type == fdtOraBlob; }
 
 std::string ColumnName(std::string_view lexem) { return TOCISQLInfo::Instance().NormalizeName(lexem, false, true); }
@@ -46,8 +48,8 @@ std::string ReadValue(TOraParser& parser, int& end) {
 
 }  // namespace
 
-void TOraParamDataTypeDetector::Detect(TOCICommand& command, const std::string& paramName, uint16_t& dataType,
-                                       uint16_t& subDataType) {
+bool TOraParamDataTypeDetector::Detect(TOCICommand& command, const std::string& paramName, size_t length,
+                                       uint16_t& dataType, uint16_t& subDataType) {
     if (!isRead_) {
         items_.clear();
         isRead_ = true;  // a statement that can't be read isn't tried again
@@ -55,13 +57,23 @@ void TOraParamDataTypeDetector::Detect(TOCICommand& command, const std::string& 
             ReadStatement(command);
         } catch (const EError&) { items_.clear(); }
     }
+    bool isKnown = false;
     for (const TItem& item : items_) {
-        if (item.ParamName != paramName || !item.DataType) continue;
-        if (HoldsBytes(item.DataType) != HoldsBytes(dataType)) return;
+        if (item.ParamName != paramName) continue;
+        isKnown = true;
+        if (!item.DataType) continue;
+        if (HoldsBytes(item.DataType) != HoldsBytes(dataType)) break;
+        // In the database's own character set a text may be shorter than as UTF-8.
+        constexpr int32_t usualSize = 4000, extendedSize = 32767;
+        const size_t longest = size_t(item.Length > usualSize ? extendedSize : usualSize);
+        if (length > longest && item.DataType == fdtString && !IsNationalType(item.SubDataType) &&
+            !command.Connection()->HasUnicodeDatabase())
+            break;
         dataType = item.DataType;
         subDataType = item.SubDataType;
-        return;
+        break;
     }
+    return isKnown;
 }
 
 void TOraParamDataTypeDetector::ReadStatement(TOCICommand& command) {
@@ -127,12 +139,15 @@ void TOraParamDataTypeDetector::DescribeColumns(TOCICommand& command, const std:
     const TFieldDescs& fields = rows.FieldDescs();
     for (size_t i = 0; i < std::min(fields.size(), items_.size()); ++i) {
         const TFieldDesc& field = fields[i];
-        bool isText = field.DataType >= fdtString && field.DataType <= fdtFixedWideChar;
         bool isNational = field.SubDataType >= fdtNString && field.SubDataType <= fdtNClob;
         const bool isBytes = field.DataType == fdtVarBytes;
-        if (!isText && !isBytes && !isNational && !IsLongType(field.DataType)) continue;
-        items_[i].DataType = isBytes ? uint16_t(fdtBytes) : field.DataType;
+        if (!IsText(field.DataType) && !isBytes && !isNational && !IsLongType(field.DataType)) continue;
+        // Those who ask have their texts in UTF-8.
+        items_[i].DataType = isBytes                  ? uint16_t(fdtBytes)
+                             : IsText(field.DataType) ? uint16_t(fdtString)
+                                                      : field.DataType;
         items_[i].SubDataType = field.SubDataType;
+        items_[i].Length = static_cast<const TQVFieldDesc&>(field).DBLength;
     }
 }
 

@@ -37,32 +37,37 @@ uint64_t GrownSize(const TNetAgreement& agreed, uint64_t size) {
     return agreed.ClientCharsetId == CharsetSurrogateUtf8 ? size + size / 2 : size;
 }
 
-// What a column of the usual size could hold isn't announced as more, whatever its characters may
-// become: where columns can't be longer, servers would look for it behind the other values.
-uint64_t FitToColumn(uint64_t characters, uint64_t length) {
-    constexpr uint64_t usualSize = 4000;
-    return characters <= usualSize ? std::min(length, usualSize) : length;
-}
+// Of a column, in bytes. A longer bind may pass for a LONG.
+constexpr uint32_t UsualSize = 4000;
 
-uint32_t BindLength(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
+// What a text as long as the caller's buffer can become on its way.
+uint64_t MaxWireLength(const TNetAgreement& agreed, const TNetParam& param) {
     bool wide = param.CharsetId == CharsetUtf16;
     uint64_t size = uint64_t(std::max(param.Buffers.ValueSize, 0));
     if (size == 0) size = wide ? 2 : 1;
     if (IsTerminated(param.Buffers.DataType) && size > (wide ? 2u : 1u)) size -= wide ? 2 : 1;
 
-    const uint64_t characters = wide ? size / 2 : size;
     int charset = param.CharsetId ? param.CharsetId : agreed.ClientCharsetId;
     if (!wide && param.CharsetForm != FormNational) size = GrownSize(agreed, size);
     uint64_t least = uint64_t(GetMinCharLength(charset));
     if (param.CharsetForm == FormNational) {
         size = size * uint64_t(GetMaxCharLength(agreed.ServerNationalCharsetId)) / least;
     } else if (wide) {
-        size = size / 2 * uint64_t(GetMaxCharLength(agreed.ServerCharsetId));
+        size = size / 2 * uint64_t(GetMaxCharLength(agreed.ClientCharsetId));
     } else if (charset != agreed.ClientCharsetId) {
         size = size * uint64_t(GetMaxCharLength(agreed.ClientCharsetId)) / least;
     }
-    if (!plSql) return uint32_t(std::min(FitToColumn(characters, size), uint64_t(agreed.MaxVarcharSize)));
-    return uint32_t(std::min<uint64_t>(size, agreed.TTCLevel < 11 ? 32512 : 65534));
+    return size;
+}
+
+uint32_t BindLength(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
+    const uint64_t size = MaxWireLength(agreed, param);
+    if (plSql) return uint32_t(std::min<uint64_t>(size, agreed.TTCLevel < 11 ? 32512 : 65534));
+    // The values decide, not what they might be: servers look for what is announced as longer than
+    // a column behind the other values, and cut or refuse what is longer than announced.
+    const uint32_t limit = uint32_t(agreed.MaxVarcharSize), usual = std::min(limit, UsualSize);
+    if (param.LongestText <= usual) return uint32_t(std::min<uint64_t>(size, usual));
+    return std::max(param.LongestText, uint32_t(std::min<uint64_t>(size, limit)));
 }
 
 uint32_t LongLength(const TNetAgreement& agreed, const TNetParam& param, bool plSql) {
@@ -73,7 +78,7 @@ uint32_t LongLength(const TNetAgreement& agreed, const TNetParam& param, bool pl
     } else if (plSql) {
         factor = uint32_t(std::min(3, GetMaxCharLength(agreed.ServerCharsetId)));
     } else {
-        return uint32_t(std::min<uint64_t>(FitToColumn(size, GrownSize(agreed, size)), Unlimited));
+        return uint32_t(std::min<uint64_t>(GrownSize(agreed, size), Unlimited));
     }
     return factor > 1 && size >= 536870912 ? Unlimited : size * factor;
 }
@@ -123,11 +128,17 @@ TByteView TextBytes(const TWriter& w, const uint8_t* cell, const uint8_t* length
     return {cell, count * unit};
 }
 
+// Hands the text on as it travels.
+template <class F>
+auto WithWireText(const TWriter& w, TByteView text, F&& use) {
+    if (w.Wire == w.Caller || text.empty()) return use(text);
+    if (w.IsNearlyUtf8 && !TSurrogatesEncoding::HasLongCharacters(text)) return use(text);
+    const TBytes converted = TEncoding::Convert(*w.Caller, *w.Wire, text);
+    return use(TByteView(converted));
+}
+
 void WriteText(const TWriter& w, TTNSConnection& connection, const uint8_t* cell, const uint8_t* length) {
-    TByteView text = TextBytes(w, cell, length);
-    if (w.Wire == w.Caller || text.empty()) return connection.WriteCLR(text);
-    if (w.IsNearlyUtf8 && !TSurrogatesEncoding::HasLongCharacters(text)) return connection.WriteCLR(text);
-    connection.WriteCLR(TEncoding::Convert(*w.Caller, *w.Wire, text));
+    WithWireText(w, TextBytes(w, cell, length), [&](TByteView text) { connection.WriteCLR(text); });
 }
 
 // The first bytes of an integer of any width, sign extended or not.
@@ -351,8 +362,27 @@ void TBindWriter::Write(TTNSConnection& connection, uint32_t position) const {
              buffers.Lengths ? buffers.Lengths + size_t(position) * buffers.LengthSkip : nullptr);
 }
 
-void CheckBindValues(TNetSvcCtx& svc, const TNetParam& bind, uint32_t first, uint32_t end) {
+// The bytes of the longest text, where one may exceed the usual size.
+static uint32_t LongestText(TNetSvcCtx& svc, TNetParam& bind, uint32_t first, uint32_t end) {
+    const TNetBuffers& buffers = bind.Buffers;
+    const uint64_t most = MaxWireLength(svc.Agreed(), bind);
+    if (most <= UsualSize) return 0;
+    const uint64_t growth = most / uint64_t(std::max(buffers.ValueSize, 1)) + 1;
+    const TBindWriter writer = ChooseBindWriter(svc, bind, false);
+    size_t longest = 0;
+    for (uint32_t row = first; row < end; ++row) {
+        if (IsNull(bind, row)) continue;
+        const TByteView text = TextBytes(
+            writer, Cell(buffers, row), buffers.Lengths ? buffers.Lengths + size_t(row) * buffers.LengthSkip : nullptr);
+        if (text.size() * growth <= UsualSize) continue;
+        longest = std::max(longest, WithWireText(writer, text, [](TByteView bytes) { return bytes.size(); }));
+    }
+    return uint32_t(longest);
+}
+
+void CheckBindValues(TNetSvcCtx& svc, TNetParam& bind, uint32_t first, uint32_t end) {
     if (bind.Buffers.MaxArrayLength) first = 0, end = bind.Buffers.MaxArrayLength;
+    else if (IsText(bind.Buffers.DataType)) bind.LongestText = LongestText(svc, bind, first, end);
     auto forEach = [&](auto check) {
         for (uint32_t position = first; position < end; ++position)
             if (!IsNull(bind, position)) check(Cell(bind.Buffers, position));

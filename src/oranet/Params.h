@@ -63,8 +63,9 @@ public:
     // The description: of a column as the server sent it, of a bind as it was announced.
     uint16_t DataType = 0;  // an OCI external type
     uint32_t DataSize = 0;
-    uint16_t CharSize = 0;  // the length in characters
-    uint16_t CharUsed = 0;  // 1: the length counts characters
+    uint32_t LongestText = 0;  // of a call's bind, in bytes as they travel; 0 when all are short
+    uint16_t CharSize = 0;     // the length in characters
+    uint16_t CharUsed = 0;     // 1: the length counts characters
     uint16_t Precision = 0;
     int8_t Scale = 0;
     uint16_t FsPrecision = 0;

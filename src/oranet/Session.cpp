@@ -133,9 +133,7 @@ void TNetSvcCtx::RunSessionSetup(TNetErrorHandle* error, const std::string& clie
         binds.push_back("TimeZone");
     }
     int32_t stringSize = 0;
-    if (agreed_.TTCLevel >= 17) {
-        agreed_.MaxVarcharSize = agreed_.MaxStringSize;
-    } else if (agreed_.TTCLevel >= 13 && version >= 12100) {
+    if (agreed_.TTCLevel >= 13 && version >= 12100) {
         block += Shielded("SELECT LENGTH(RPAD('X', 32767, 'X')) INTO :MaxStrLen FROM DUAL;");
         binds.push_back("MaxStrLen");
     }

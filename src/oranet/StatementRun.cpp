@@ -43,7 +43,10 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
     rows_.DropWaiting();
     deferredStatus_ = Success;
     needsDescribe_ = false;
-    for (const auto& bind : binds_) CheckBindValues(*SvcCtx, *bind, rowOffset_, iterations_);
+    for (const auto& bind : binds_) {
+        CheckBindValues(*SvcCtx, *bind, rowOffset_, iterations_);
+        if (AnnounceType(SvcCtx->Agreed(), *bind, IsPlSql()).MaxLength != bind->DataSize) bindsUnchanged_ = false;
+    }
 
     uint32_t options = OptExecute;
     if (mode & ModeCommitOnSuccess) options |= OptCommit;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <numeric>
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
@@ -26,9 +28,11 @@ struct TParamValues {
     std::string_view Name;
     const TParamRows* Rows = nullptr;
     TPythonType Kind = ptUnknown;
-    size_t Length = 0;  // of the longest text or bytes
+    size_t Length = 0;        // of the longest text or bytes
+    bool IsNational = false;  // texts that go in the national character set, unless their column is known
     std::vector<PyObject*> Values;
-    std::vector<bool> Long;  // which values exceed MaxInlineLength; empty: none
+    std::vector<bool> Long;  // which values exceed MaxInlineLength on their way; empty: none
+    bool IsLong(size_t row) const { return !Long.empty() && Long[row]; }
 
     // Raises the exception that is being handled, with a note that tells the value it is about.
     [[noreturn]] void RaiseFor(size_t row) const {
@@ -142,6 +146,27 @@ TPythonType CommonKind(TPythonType a, TPythonType b, PyObject* value) {
     if (IsBytes(a) != IsBytes(b) || (IsDate(a) && IsNumber(b)) || (IsNumber(a) && IsDate(b))) RaiseInvalidValue();
     if (IsNumber(a) && b == ptUnicode && !IsTextOfNumber(Utf8(value))) RaiseInvalidValue();
     return a;
+}
+
+// The bytes of a text in UTF-16.
+size_t WideLength(std::string_view text) {
+    auto units = [](char c) { return (uint8_t(c) & 0xC0) == 0x80 ? 0 : uint8_t(c) >= 0xF0 ? 2 : 1; };
+    return 2 * std::transform_reduce(text.begin(), text.end(), size_t(0), std::plus(), units);
+}
+
+// Texts go in the national character set where the database's own can't hold them all. Elsewhere,
+// and when they are ASCII, they don't: compared with national texts, columns would lose their indexes.
+void ChooseCharset(TOCICommand& command, TParamValues& param) {
+    auto isOther = [](PyObject* value) { return PyUnicode_Check(value) && !PyUnicode_IS_ASCII(value); };
+    if (param.Kind != ptUnicode || std::ranges::none_of(param.Values, isOther)) return;
+    param.IsNational = !command.Connection()->HasUnicodeDatabase();
+    if (!param.IsNational || param.Length <= MaxInlineLength / 2) return;
+    for (size_t row = 0; row < param.Values.size(); ++row) {
+        PyObject* value = param.Values[row];
+        if (!PyUnicode_Check(value) || WideLength(Utf8(value)) <= MaxInlineLength) continue;
+        param.Long.resize(param.Values.size());
+        param.Long[row] = true;
+    }
 }
 
 // Finds the kind that fits all values, unless the user said it, and the greatest length. Empty
@@ -381,7 +406,10 @@ std::vector<TParamValues> Collect(TOCICommand& command, const TParamRows& rows, 
     }
     TKeys keys;
     for (size_t row = 0; row < rows.Runs.size(); ++row) CollectRun(rows.Runs[row].Get(), command, params, row, keys);
-    for (TParamValues& param : params) Measure(param);
+    for (TParamValues& param : params) {
+        Measure(param);
+        ChooseCharset(command, param);
+    }
     return params;
 }
 
@@ -489,8 +517,7 @@ size_t TParamBatch::EndOfCall(size_t first) {
     }
 
     auto needsLobs = [&](size_t run) {
-        return anyLong && std::ranges::any_of(
-                              params_, [&](const TParam& param) { return !param.Long.empty() && param.Long[run]; });
+        return anyLong && std::ranges::any_of(params_, [&](const TParam& param) { return param.IsLong(run); });
     };
     auto lengthOf = [](const TParam& param, size_t run) {
         PyObject* value = param.Values[run];
@@ -504,15 +531,14 @@ size_t TParamBatch::EndOfCall(size_t first) {
         size_t wider = width, more = lobBytes;
         for (const TParam& param : params_) {
             const size_t length = lengthOf(param, end);
-            if (length > MaxInlineLength) more += length;
+            if (param.IsLong(end)) more += length;
             else if (length > param.CallLength) wider += length - param.CallLength;
         }
         if (end > first && (end + 1 - first) * wider + more > MaxCallMemory) break;
         lobBytes = more;
         if (std::exchange(width, wider) == wider) continue;
         for (TParam& param : params_)
-            if (size_t length = lengthOf(param, end); length <= MaxInlineLength)
-                param.CallLength = std::max(param.CallLength, length);
+            if (!param.IsLong(end)) param.CallLength = std::max(param.CallLength, lengthOf(param, end));
     }
     isLarge_ = isLarge_ || (end - first) * width + lobBytes > MaxKeptMemory;
     return end;
@@ -532,15 +558,14 @@ void TParamBatch::BindParam(size_t index, size_t first, size_t end) {
     const bool isLong = !values.Long.empty() && std::find(values.Long.begin() + first, values.Long.begin() + end,
                                                           true) != values.Long.begin() + end;
     const size_t inlineLength = values.IsText() ? values.CallLength : 0;
-    uint16_t type = DataTypeOf(values.Kind, isLong ? values.Length : inlineLength), subType = 0;
-    if (IsLobType(type)) detector_.Detect(command_, param.GetName(), type, subType);
+    uint16_t type = DataTypeOf(values.Kind, isLong ? MaxInlineLength + 1 : inlineLength), subType = 0;
+    const bool isKnown = IsLobType(type) && detector_.Detect(command_, param.GetName(), values.Length, type, subType);
+    const bool isNational = values.IsNational && !isKnown;
+    if (isNational && IsLobType(type)) subType = fdtNClob;
     param.SetDataType(type);
     param.SetSubDataType(subType);
     param.SetParamType(IsLobType(type) ? pdInput : pdUnknown);
-    // Texts go in the national character set where the database's own can't hold them all.
-    // Elsewhere they don't: compared with national texts, columns would lose their indexes.
-    const bool textsAreNational = !command_.Connection()->HasUnicodeDatabase();
-    param.SetNational(IsNationalType(type) || IsNationalType(subType) || (type == fdtString && textsAreNational));
+    param.SetNational(isNational || IsNationalType(type) || IsNationalType(subType));
     param.SetSize(int32_t(inlineLength));
     StoreValues(command_, param, values, first, end);
 }

@@ -220,22 +220,26 @@ class LongTextsTest(unittest.TestCase):
     """Long texts come after the other values of their row; both sides must agree on which are long."""
 
     def test_values_keep_their_columns(self):
-        for charset in 873, 871, 830, 178:
+        # A letter of each character set, with its length there.
+        for charset, letter, width in (873, "한", 3), (871, "한", 3), (830, "語", 2), (178, "é", 1), (171, "Ж", 1):
             for level, *options in (11,), (12,), (18,), (18, "--standard-strings"):
                 with launch.StandIn("--charset", charset, "--level", level, *options) as server:
                     for unicode in False, True:
                         connection = oracle.connect(**parameters(server, UseUnicode=unicode))
                         cursor = connection.cursor()
                         longest = 32767 if level == 18 and not options else 4000
-                        cursor.execute(f"create table t (a varchar2({longest}), b varchar2({longest}), c clob, n nvarchar2(2000))")
+                        cursor.execute(f"create table t (a varchar2({longest}), n nvarchar2(2000), b varchar2(4000), c clob, m nclob)")
                         sizes = [n for n in (1300, 1500, 2500, 3999, 12000) if n < longest]
-                        rows = [("x" * size, "short", "y" * size, "z") for size in sizes]
+                        rows = [("x" * size, "z", "short", "y" * size, None) for size in sizes]
+                        rows += [(letter * (longest // width), "日本" * 700, letter, letter * 5000, "日" * 3000),
+                                 ("x" * 3000 + letter, "日" * 2000, letter * (4000 // width), letter * 1500, "日" * 1500)]
                         if charset in (871, 873):
-                            rows += [("😀" * 8, "😀", "😀" * 2000, "😀"), ("한" * 1300 + "😀", "힣", "힣😀", "x")]
+                            rows += [("😀" * 8, "😀", "😀", "😀" * 2000, None), ("한" * 1300 + "😀", "x", "힣", "힣😀", "😀")]
                         for row in rows:
-                            cursor.execute("insert into t values (:a, :b, :c, :n)", row)
+                            cursor.execute("insert into t values (:a, :n, :b, :c, :m)", row)
+                        cursor.executemany("insert into t select :a, :n, :b, :c, :m from dual", rows[-2:])
                         with self.subTest(charset=charset, level=level, options=options, unicode=unicode):
-                            self.assertTrue(cursor.execute("select * from t").fetchall() == rows)
+                            self.assertTrue(cursor.execute("select * from t").fetchall() == rows + rows[-2:])
                             if charset in (871, 873):
                                 cursor.execute("select '😀', :x as \"😀\" from dual", ("😀",))
                                 self.assertEqual(cursor.fetchall(), [("😀", "😀")])

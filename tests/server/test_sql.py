@@ -157,7 +157,7 @@ class Sql(unittest.TestCase):
     def test_lobs(self):
         client = self.client
         client.execute("CREATE TABLE l(c CLOB, b BLOB)")
-        client.execute("INSERT INTO l VALUES (:1, empty_blob())", [(8, 100000)], [["\u20ac".encode() * 50000]])
+        client.execute("INSERT INTO l VALUES (:1, empty_blob())", [(8, 150000)], [["\u20ac".encode() * 50000]])
         client.execute("SELECT c, b FROM l FOR UPDATE", options=FETCH, count=1)
         clob, blob = client.rows[0]
         self.assertEqual(client.lob(1, clob, amount=0)[0], 50000)

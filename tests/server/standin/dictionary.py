@@ -195,8 +195,7 @@ def all_coll_types(session):
 
 @view("NLS_SESSION_PARAMETERS NLS_DATABASE_PARAMETERS NLS_INSTANCE_PARAMETERS V$NLS_PARAMETERS", "PARAMETER VALUE")
 def nls_parameters(session):
-    charset = {"utf-8": "AL32UTF8", "cp1252": "WE8MSWIN1252", "euc_jp": "JA16EUC"}[session.encoding]
-    return list(session.nls.items()) + [("NLS_CHARACTERSET", charset), ("NLS_NCHAR_CHARACTERSET", "AL16UTF16")]
+    return list(session.nls.items()) + [("NLS_CHARACTERSET", session.own.name), ("NLS_NCHAR_CHARACTERSET", "AL16UTF16")]
 
 
 @view("PRODUCT_COMPONENT_VERSION", "PRODUCT VERSION STATUS")

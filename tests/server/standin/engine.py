@@ -16,6 +16,7 @@ import time
 
 from . import bench, dictionary, objects, values, zones
 from .catalog import Catalog
+from .charsets import CHARSETS, beyond
 from .ddl import Definitions
 from .errors import OraError
 from .expressions import Expression, quoted
@@ -72,12 +73,14 @@ class Database:
 
 
 class Engine(Routines):
-    def __init__(self, database, net, user, level, banner, wide_clobs, charset=873):
+    def __init__(self, database, net, user, level, banner, wide_clobs, charset, longest):
         super().__init__()
         self.database, self.catalog, self.net, self.level, self.banner = database, database.catalog, net, level, banner
         self.user = self.schema = user.upper()
         self.charset = charset
-        self.encoding = {178: "cp1252", 830: "euc_jp"}.get(charset, "utf-8")
+        self.own = CHARSETS[charset]
+        self.encoding = self.own.encoding
+        self.longest = longest      # bytes of a text in SQL
         self.tells_regions = True   # V$TIMEZONE_NAMES can be read
         self.surrogates = False     # texts travel as the character set UTF8 (871) has them
         self.sid = next(database.numbers)
@@ -165,11 +168,19 @@ class Engine(Routines):
             raise OraError(8002, name)
         return self.current[name]
 
-    @staticmethod
-    def store_text(text, size, chars, fixed, column):
+    def store_text(self, text, size, unit, fixed, column):
+        """`unit` is what the size of the column counts: bytes, characters, or UTF-16 where it is national."""
         if not text:
             return None
-        length = len(text) if chars else len(text.encode())
+        if unit == "utf-16":
+            length = len(text) + beyond(text)
+        else:
+            text = self.own.keep(text)
+            length = self.own.size(text)
+            if length > self.longest:
+                raise OraError(12899, column, length, self.longest)
+            if unit == "characters":
+                length = len(text) + (beyond(text) if self.charset == 871 else 0)
         if length > size:
             raise OraError(12899, column, length, size)
         return text + " " * (size - length) if fixed else text
@@ -378,8 +389,7 @@ class Engine(Routines):
                 return value.decode("utf-16-be")
             if self.surrogates:
                 return from_surrogates(value)
-            # What the database's character set doesn't have is lost.
-            return value.decode() if self.encoding == "utf-8" else value.decode().encode(self.encoding, "replace").decode(self.encoding)
+            return self.own.keep(value.decode())
         if type.kind == "bool":
             return int(value != b"\0")
         return value

@@ -267,7 +267,7 @@ class Expressions(Cursor):
         if token.kind == "string":
             if not token.text:
                 return Expression("NULL")
-            size = len(token.text) if token.national else len(token.text.encode())
+            size = len(token.text.encode("utf-16-be")) // 2 if token.national else len(token.text.encode())
             return Expression(literal(token.text), Type("text", size, national=token.national, fixed=True))
         if token.kind == "bind":
             return self.bind(token)

@@ -120,9 +120,9 @@ def lpad(text, size, fill=" "):
     return (fill * size)[:max(0, size - len(text))] + text[:max(0, size)]
 
 
-@function("text", "text", "number", "text?")
-def rpad(text, size, fill=" "):
-    size = int(size)
+@function("text", "text", "number", "text?", session=True)
+def rpad(session, text, size, fill=" "):
+    size = min(int(size), session.longest)
     return (text + fill * size)[:max(0, size)]
 
 

@@ -45,7 +45,7 @@ class LobCalls:
 
         lobs, result = self.engine.lobs, 0
         if operation == CREATE:
-            locator = lobs.temporary("clob" if target_offset == 112 else "blob")
+            locator = lobs.temporary("clob" if target_offset == 112 else "blob", national=offset == 2)
         elif operation == FREE:
             lobs.free(locator)
         elif operation == EXISTS:
@@ -71,6 +71,8 @@ class LobCalls:
                 if not lob.temporary:
                     self.engine.begin()
                 data = data.decode().encode("utf-16-be") if as_utf8 else data
+                if text and not lob.national:
+                    data = lobs.keep(data)
                 lob.write(offset, data)
                 amount = len(data) // lob.unit
             elif operation == TRIM:

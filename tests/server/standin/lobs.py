@@ -20,8 +20,9 @@ FILES = {("DOCS", "readme.txt"): bytes(range(256)) * 300}
 
 
 class Lob:
-    def __init__(self, number, kind, data, temporary):
+    def __init__(self, number, kind, data, temporary, national=False):
         self.number, self.kind, self.data, self.temporary = number, kind, data, temporary
+        self.national = national
         self.changed = False
 
     @property
@@ -63,7 +64,7 @@ class Lobs:
         flags = (0x80, 0, 0x80 if self.wide and lob.kind == "clob" else 0, 1) if lob.temporary else \
             (0, 0, 0x80 if self.wide and lob.kind == "clob" else 0, 0)
         return b"\0\x26\0\x01" + bytes([flags[0], KINDS[lob.kind], flags[2], flags[3]]) + \
-            lob.number.to_bytes(8, "big") + bytes(24)
+            lob.number.to_bytes(8, "big") + bytes(23) + bytes([lob.national])
 
     @staticmethod
     def file(locator):
@@ -90,12 +91,12 @@ class Lobs:
             if not row:
                 raise OraError(22275)
             kind = "clob" if locator[5] == KINDS["clob"] else "blob"
-            self.loaded[number] = Lob(number, kind, bytearray(row[0]), False)
+            self.loaded[number] = Lob(number, kind, bytearray(row[0]), False, bool(locator[39]))
         return self.loaded[number]
 
-    def temporary(self, kind, data=b""):
+    def temporary(self, kind, data=b"", national=False):
         """The locator of a new temporary LOB."""
-        lob = Lob(next(self.numbers), kind, bytearray(self.encode(data)), True)
+        lob = Lob(next(self.numbers), kind, bytearray(self.encode(data)), True, national)
         self.temporaries[lob.number] = lob
         return self.locator(lob)
 
@@ -103,19 +104,28 @@ class Lobs:
     def encode(data):
         return data.encode("utf-16-be") if isinstance(data, str) else data
 
+    def keep(self, data):
+        """Text as a CLOB that isn't national keeps it; a piece may begin or end inside of a pair."""
+        if self.engine.encoding == "utf-8":
+            return data
+        return self.engine.own.keep(data.decode("utf-16-be", "surrogatepass")).encode("utf-16-be")
+
     def free(self, locator):
         self.temporaries.pop(int.from_bytes(locator[8:16], "big"), None)
 
     def text(self, locator):
         return self.open(locator).data.decode("utf-16-be", "replace") or None
 
-    def store(self, value, kind):
+    def store(self, value, kind, national=False):
         """A copy for a row: `value` is text, bytes or a locator."""
         if value is None:
             return None
         if isinstance(value, bytes) and len(value) == 40 and value[:4] == b"\0\x26\0\x01":
             value = bytes(self.open(value).data)
-        lob = Lob(next(self.numbers), kind, bytearray(self.encode(value)), False)
+        value = self.encode(value)
+        if kind == "clob" and not national:
+            value = self.keep(value)
+        lob = Lob(next(self.numbers), kind, bytearray(value), False, bool(national))
         lob.changed = True
         self.loaded[lob.number] = lob
         return self.locator(lob)

@@ -52,7 +52,7 @@ HELP = {
     "verifier": "password verifier: 18453, 6949, 2361; 0 takes the one usual for the level",
     "rounds": "ask for so many rounds of the password's hash, and refuse the logon",
     "expiring": "warn at logon that the password will expire",
-    "charset": "character set of the database: 873 (AL32UTF8), 871 (UTF8), 830 (JA16EUC) or 178 (WE8MSWIN1252)",
+    "charset": "character set of the database: 873 (AL32UTF8), 871 (UTF8), 178 (WE8MSWIN1252); see charsets.py",
     "standard_strings": "texts in SQL have up to 4000 bytes, as in most databases of releases that could take 32767",
     "utf8_clobs": "send the characters of CLOBs as UTF-8; databases of today send UTF-16",
     "secret_regions": "refuse the query that tells the numbers of time-zone regions",

@@ -525,15 +525,16 @@ class Queries(Expressions):
                 value = self.convert(value, TEXT)
             elif type.kind == "blob" and kind not in ("raw", "long_raw", "blob", ""):
                 value = self.convert(value, RAW)        # hexadecimal digits
-            return value.sql if not kind else f"store_lob_({value.sql}, '{type.kind}')"
+            return value.sql if not kind else f"store_lob_({value.sql}, '{type.kind}', {int(type.national)})"
         sql = self.convert(value, type).sql
         if value.type is None:
             return sql
         where = literal(f'"{self.session.user}"."{table}"."{column.name}"')
         if type.kind == "text":
-            if value.type.kind == "text" and not type.fixed and sql.startswith("'") and value.type.size <= type.size:
+            if value.type.kind == "text" and not type.fixed and sql.startswith("'") and sql.isascii() and value.type.size <= type.size:
                 return sql
-            return f"store_text_({sql}, {type.size}, {int(type.chars or type.national)}, {int(type.fixed)}, {where})"
+            unit = "utf-16" if type.national else "characters" if type.chars else "bytes"
+            return f"store_text_({sql}, {type.size}, '{unit}', {int(type.fixed)}, {where})"
         if type.kind == "object":
             return f"store_object_({sql}, {literal(type.name)})"
         if type.kind == "raw":

@@ -31,11 +31,11 @@ class Cursor:
 class Statements(LobCalls):
     def __init__(self, session, database, banner):
         self.level = session.level
+        self.longest = 32767 if self.level >= 13 and not session.options.standard_strings else 4000
         self.engine = Engine(database, session.net, session.user, session.level, banner, not session.options.utf8_clobs,
-                             session.options.charset)
+                             session.options.charset, self.longest)
         self.engine.surrogates = session.surrogates
         self.miscount = session.options.miscount
-        self.longest = 4000 if session.options.standard_strings else 32767 if self.level >= 15 else 4000
         self.engine.tells_regions = not session.options.secret_regions
         self.cursors = {}
         self.numbers = itertools.count(1)
@@ -162,7 +162,7 @@ class Statements(LobCalls):
         row, late = [], []
         longest = 2**31 if plsql else self.longest
         # Older releases think of what a text could become in the database's character set.
-        growth = 3 if self.engine.encoding == "euc_jp" and self.level < 15 else 1
+        growth = min(3, self.engine.own.widest) if self.engine.encoding != "utf-8" and self.level < 15 else 1
         for place, bind in enumerate(binds):
             if bind.array:
                 row.append([self.read_value(r, bind) for _ in range(r.u4())])
@@ -188,6 +188,8 @@ class Statements(LobCalls):
                 raise ProtocolError("length of an object")
             return value
         value = r.clr() or None
+        if bind.type in (VARCHAR, CHAR, LONG) and value and len(value) > bind.size:
+            raise ProtocolError(f"{len(value)} bytes of text, {bind.size} announced")
         if bind.type == CURSOR:
             number = int.from_bytes(value[1:] if value else b"", "big")
             return self.cursors[number].result if number in self.cursors else None
