@@ -1,5 +1,6 @@
 #include "base/TimeStamp.h"
 
+#include <algorithm>
 #include <cmath>
 #include <ctime>
 
@@ -50,7 +51,15 @@ TDateTime ToDateTime(const TSQLTimeStamp& value) {
         throw EConvertError("Invalid SQL date/time values");
     int32_t day = DayNumber(value.Year, value.Month, value.Day) - DayZero;
     double time = (((value.Hour * 60 + value.Minute) * 60 + value.Second) * 1e6 + value.Fractions) / MicrosecondsPerDay;
-    return {day < 0 ? day - time : day + time};
+    double days = day < 0 ? day - time : day + time;
+    // Where a double is coarse, the end of a day is rounded to the next midnight. Before
+    // 1899-12-30 the nearest number is the day before.
+    return {days == day - 1 ? day + 1 : days};
+}
+
+TDateTime ToWholeMilliseconds(TSQLTimeStamp value) {
+    value.Fractions -= value.Fractions % 1000;
+    return ToDateTime(value);
 }
 
 TSQLTimeStamp ToSQLTimeStamp(TDateTime value) {
@@ -59,10 +68,12 @@ TSQLTimeStamp ToSQLTimeStamp(TDateTime value) {
     int32_t day = int32_t(whole) + DayZero;
     int64_t time = std::llround(std::fabs(value.Days - whole) * MicrosecondsPerDay);
     // A double of today's date is good to about a microsecond: values that lie that
-    // close to a millisecond are meant to be that millisecond.
-    int64_t rest = time % 1000;
-    if (rest <= 2) time -= rest;
-    else if (rest >= 998) time += 1000 - rest;
+    // close to a millisecond are meant to be that millisecond. Far dates are coarser, by
+    // the distance of neighbouring doubles.
+    constexpr double spacing = 0x1p-52 * MicrosecondsPerDay;
+    int64_t rest = time % 1000, tolerance = std::max<int64_t>(2, int64_t(std::fabs(whole) * spacing));
+    if (rest <= tolerance) time -= rest;
+    else if (rest >= 1000 - tolerance) time += 1000 - rest;
     if (time >= MicrosecondsPerDay) {
         time = 0;
         ++day;

@@ -46,6 +46,9 @@ bool IsLeapYear(int year);
 // date/time values". Microseconds are kept as far as a double holds them.
 TDateTime ToDateTime(const TSQLTimeStamp& value);
 TSQLTimeStamp ToSQLTimeStamp(TDateTime value);
+// Without the microseconds, for whoever has no use for them: rounded later on, those at
+// the end of a day would make it the next day.
+TDateTime ToWholeMilliseconds(TSQLTimeStamp value);
 
 // Local time minus UTC at this moment.
 int GetUtcOffsetMinutes();

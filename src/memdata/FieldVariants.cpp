@@ -251,7 +251,9 @@ void TRecordFormat::PutDataAsVariant(uint8_t* slot, uint8_t* lengthSlot, const T
         case fdtDate:
         case fdtTime:
         case fdtDateTime: {
-            const double days = value.AsDouble();
+            const auto* zoned = value.Get<TSQLTimeStampOffset>();
+            const auto* time = zoned ? &zoned->Time : value.Get<TSQLTimeStamp>();
+            const double days = time ? ToWholeMilliseconds(*time).Days : value.AsDouble();
             PutDateToBuf(slot, &days, kind.HasParent, dfDateTime);
             break;
         }

@@ -310,7 +310,7 @@ TOCILoader::TCell TOCILoader::Store(const TOCILoaderColumn& column, uint8_t* slo
         case oci::TypeFloat: lumaris::Store<double>(slot, value.AsDouble()); return {slot, 8};
         case oci::TypeDate:
             if (!date && !stamp) throw EConvertError("");
-            DateTimeToOraDate(date ? *date : ToDateTime(*stamp), slot);
+            DateTimeToOraDate(date ? *date : ToWholeMilliseconds(*stamp), slot);
             return {slot, OraDateSize};
         case oci::TypeTimeStamp:
         case oci::TypeTimeStampTZ:

@@ -68,7 +68,7 @@ struct TOraParamDesc::TKind {
     static void SetDate(TParam& param, int32_t index, const TVariant& value) {
         if (value.Is<TDateTime>()) return param.SetItemDateTime(index, *value.Get<TDateTime>());
         if (value.Is<double>()) return param.SetItemDateTime(index, {value.AsDouble()});
-        param.SetItemDateTime(index, ToDateTime(VariantToTimeStamp(value)));
+        param.SetItemDateTime(index, ToWholeMilliseconds(VariantToTimeStamp(value)));
     }
     template <bool WithZone>
     static void SetTimeStamp(TParam& param, int32_t index, const TVariant& value) {

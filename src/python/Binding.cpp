@@ -359,7 +359,7 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
             if (kind == ptDate) return param.SetItemDateTime(row, ToDateTime(ToTimeStamp(value, kind)));
             break;
         case fdtTime:
-            if (kind == ptTime) return param.SetItemDateTime(row, ToDateTime(ToTimeStamp(value, kind)));
+            if (kind == ptTime) return param.SetItemDateTime(row, ToWholeMilliseconds(ToTimeStamp(value, kind)));
             break;
         case fdtBoolean:
             if (kind == ptBool) return param.SetItemValue(row, value == Py_True);

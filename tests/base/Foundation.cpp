@@ -71,8 +71,20 @@ TEST(TimeStamp, DayNumbersMatchTheCalendar) {
     TSQLTimeStamp before{1899, 12, 29, 6, 0, 0, 0};
     EXPECT_DOUBLE_EQ(ToDateTime(before).Days, -1.25);
     EXPECT_EQ(ToSQLTimeStamp({-1.25}), before);
-    TSQLTimeStamp now{2024, 2, 29, 23, 59, 59, 999000};
+}
+
+TEST(TimeStamp, DoublesKeepEveryMillisecond) {
+    for (int32_t number = 1; number < 3652060; number += 97) {
+        int year, month, day;
+        DateOfDayNumber(number, year, month, day);
+        for (uint32_t fractions : {0, 1000, 998000, 999000}) {
+            TSQLTimeStamp value{int16_t(year), uint16_t(month), uint16_t(day), 23, 59, 59, fractions};
+            ASSERT_EQ(ToSQLTimeStamp(ToDateTime(value)), value) << year << ' ' << fractions;
+        }
+    }
+    TSQLTimeStamp now{2024, 2, 29, 23, 59, 59, 123456};
     EXPECT_EQ(ToSQLTimeStamp(ToDateTime(now)), now);
+    EXPECT_EQ(ToSQLTimeStamp(ToDateTime({1200, 2, 29, 23, 59, 59, 999999})), (TSQLTimeStamp{1200, 3, 1}));
 }
 
 // Decimals, texts and doubles become the same integers.

@@ -60,6 +60,7 @@ TEST(Fields, VariantsInAndOut) {
                            {fdtDate, ToDateTime({2024, 5, 6, 10, 0, 0, 0}), "2024-05-06 00:00:00"},
                            {fdtTime, TDateTime{0.5}, "1899-12-30 12:00:00"},
                            {fdtDateTime, ToDateTime({1850, 1, 2, 3, 4, 5, 0}), "1850-01-02 03:04:05"},
+                           {fdtDateTime, TSQLTimeStamp{2024, 5, 6, 23, 59, 59, 999999}, "2024-05-06 23:59:59.999000"},
                            {fdtSQLTimeStamp, moment.Time, "2024-05-06 07:08:09.123456"},
                            {fdtSQLTimeStampOffset, moment, "2024-05-06 07:08:09.123456 +05:30"},
                            {fdtBoolean, 5, "True"},

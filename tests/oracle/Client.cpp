@@ -480,6 +480,7 @@ TEST(DirectPath, HandsOverWhatTheColumnHolds) {
         {fdtVarBytes, 3, "hello", refused},
         {fdtVarBytes, 3, TBytes{1, 2, 3, 4}, refused},
         {fdtTimeStamp, 0, TSQLTimeStamp{2024, 2, 29, 1, 2, 3, 456789}, "29.02.2024 01:02:03.456789"},
+        {fdtDateTime, 0, TSQLTimeStamp{2024, 2, 29, 23, 59, 59, 999999}, "\x78\x7C\x02\x1D\x18\x3C\x3C"},
         {fdtIntervalDS, 2, "+03 04:05:06.500000", "+03 04:05:06.500000"},
     };
     for (auto& [type, size, value, loaded, subType] : cases) {

@@ -61,6 +61,12 @@ class CallsTest(DatabaseTest):
         day = datetime.datetime(2024, 2, 28)
         self.assertEqual(self.cursor.callproc("plus_day", (None, day)), (day + datetime.timedelta(1), day))
 
+    def test_the_end_of_a_day_stays_in_it(self):
+        self.routine("procedure keep(d in out date) is begin d := d; end;")
+        for moment in datetime.datetime(2024, 12, 31, 23, 59, 59, 999999), datetime.datetime(4712, 12, 31, 23, 59, 59), datetime.datetime.max:
+            for value in moment, str(moment):
+                self.assertEqual(self.cursor.callproc("keep", value), (moment.replace(microsecond=0),))
+
     def test_overloads_are_told_by_number(self):
         heads = ["procedure p(a number, b out varchar2)", "procedure p(a varchar2, b out varchar2, c in out char)"]
         self.routine(f"package pkg is {heads[0]}; {heads[1]}; end;")

@@ -35,6 +35,7 @@ class ValuesTest(DatabaseTest):
             ("date", datetime.date(9999, 12, 31), datetime.datetime(9999, 12, 31)),
             ("date", moment, moment.replace(microsecond=0)), ("timestamp", moment), ("timestamp(6)", datetime.datetime(1, 1, 1, 0, 0, 0, 1)),
             ("date", datetime.time(12, 30, 15), datetime.datetime(1899, 12, 30, 12, 30, 15)),
+            ("date", datetime.time.max, datetime.datetime(1899, 12, 30, 23, 59, 59)),
             ("clob", "short"), ("clob", "Käse😀" * 3000), ("blob", b"short"), ("blob", bytes(range(256)) * 40),
             ("raw(10)", oracle.Binary(b"abc"), b"abc"), ("number(5)", True, 1),
         ]
