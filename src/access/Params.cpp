@@ -139,6 +139,7 @@ void TParamDesc::Reset() {
 
 void TParamDesc::Assign(const TParamDesc& source) {
     name_ = source.name_;
+    ArgumentName = source.ArgumentName;
     SetDataType(source.dataType_);
     SetSubDataType(source.subDataType_);
     SetParamType(source.paramType_);

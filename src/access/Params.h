@@ -27,7 +27,10 @@ public:
     TParamDesc& operator=(const TParamDesc&) = delete;
 
     const std::string& GetName() const { return name_; }  // without its marker
-    void SetName(std::string_view name) { name_ = name; }
+    void SetName(std::string_view name) {
+        name_ = name;
+        ArgumentName.clear();
+    }
     uint16_t GetDataType() const { return dataType_; }
     uint16_t GetSubDataType() const { return subDataType_; }
     TParamDirection GetParamType() const { return paramType_; }
@@ -80,6 +83,10 @@ public:
 
     // Name, types and flags; not the value.
     virtual void Assign(const TParamDesc& source);
+
+    // What a call by name writes for the described argument of a procedure, with quotes where it
+    // needs them. Empty: the parameter's own name.
+    std::string ArgumentName;
 
     // Kept for the caller: values are bound with all their digits, and every parameter is bound.
     int32_t Precision = 0, Scale = 0;

@@ -233,10 +233,14 @@ void TOCICommand::DescribeProc(const std::string& name, int overload) {
 // The next argument of a procedure. One without a name is its result.
 TOraParamDesc& TOCICommand::AddArgument(std::string name) {
     auto& param = static_cast<TOraParamDesc&>(*AddParam());
-    std::replace(name.begin(), name.end(), ' ', '_');
+    const std::string argument = TOCISQLInfo::Instance().QuoteIfNeed(name);
+    // A quoted name may hold what a placeholder can't.
+    for (char& c : name)
+        if (!IsIdentifier(std::string{'A', c})) c = '_';
     std::string unique = name.empty() ? "RESULT" : name;
     for (int n = 1; Params().FindParam(unique); ++n) unique = Format("%s_%d", name, n);
     param.SetName(unique);
+    param.ArgumentName = argument;
     if (name.empty()) param.SetParamType(pdResult);
     return param;
 }
@@ -324,7 +328,8 @@ void TOCICommand::CreateProcCall(const std::string& name, bool describe) {
             result = text + " := ";
             continue;
         }
-        if (NamedNotation) text = param->GetName() + " => " + text;
+        if (NamedNotation)
+            text = (param->ArgumentName.empty() ? param->GetName() : param->ArgumentName) + " => " + text;
         arguments += (arguments.empty() ? "(" : ", ") + text;
     }
     if (!arguments.empty()) arguments += ")";

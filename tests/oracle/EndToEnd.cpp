@@ -703,6 +703,18 @@ TEST_P(EveryWay, ArgumentsMayBeNamed) {
     command.Execute();
     EXPECT_EQ(command.Params()[1].GetValue().AsText(), "42");
     Run("drop procedure twice");
+
+    // Those whose parameters have other names.
+    Run("create function thrice(result number, \"aB-c d\" number) return number is begin return 3 * result; end;");
+    command.CreateProcCall("thrice");
+    EXPECT_EQ(command.GetSQL(), "begin\r  :RESULT := thrice(RESULT => :RESULT_1, \"aB-c d\" => :aB_c_d);\rend;");
+    command.Params()[1].SetValue(14);
+    command.Execute();
+    EXPECT_EQ(command.Params()[0].GetValue().AsText(), "42");
+    command.Params()[1].SetName("X");
+    command.CreateProcCall("another", false);
+    EXPECT_EQ(command.GetSQL(), "begin\r  :RESULT := another(X => :X, \"aB-c d\" => :aB_c_d);\rend;");
+    Run("drop function thrice");
 }
 
 // Whoever repeats an operation after a new logon needn't prepare its statement again.

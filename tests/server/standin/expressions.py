@@ -26,6 +26,7 @@ class Expression:
     type: Type | None = None        # None for NULL
     parts: list | None = None       # of a condition: what AND joins
     outer: str = ""                 # source marked with (+)
+    argument: str = ""              # of a call that names it
 
 
 def literal(value):
@@ -136,7 +137,12 @@ class Expressions(Cursor):
         """Expressions up to the closing parenthesis."""
         items = []
         while not items or self.accept(","):
+            name = ""
+            if self.tokens[min(self.at + 1, len(self.tokens) - 1)].text == "=>":
+                name = self.name()
+                self.next()
             items.append(self.expression())
+            items[-1].argument = name
         self.expect(")")
         return items
 

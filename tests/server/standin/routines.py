@@ -4,7 +4,7 @@ import sqlite3
 
 from . import values
 from .errors import OraError
-from .expressions import Expression, literal
+from .expressions import Expression, literal, quoted
 from .lexer import Cursor as Tokens, tokens
 from .messages import CHAR
 from .plsql import RECORD, TABLE, Block, Frame, Leave, Package, Routine, Variable
@@ -172,6 +172,8 @@ class Routines:
             return None
         values = []
         while block.accept("(") or block.token.kind != "end" and not block.accept(")"):
+            if block.peek("=>", ahead=1):       # in their order
+                block.next(), block.next()
             values.append(self.evaluate(block.piece(",", ")"), frame)[1])
             block.accept(",")
         return self.call_function(".".join(names), *values)
@@ -397,9 +399,13 @@ class Routines:
 
     def routine_call(self, query, names, arguments):
         """A call of a stored function inside an expression."""
-        routine = self.find_routine(names, arguments=[""] * len(arguments))
+        routine = self.find_routine(names, arguments=[each.argument for each in arguments])
         if len(arguments) > len(routine.parameters):
             raise OraError(909)
+        order = [each.name for each in routine.parameters]
+        arguments = sorted(arguments, key=lambda each: order.index(each.argument) if each.argument in order else -1)
+        if any(each.argument not in ("", name) for each, name in zip(arguments, order)):  # or one in between is left out
+            raise OraError(904, quoted(arguments[0].argument))
         given = [query.convert(value, parameter.type).sql for value, parameter in zip(arguments, routine.parameters)]
         return Expression(f"call_({', '.join([literal('.'.join(names)), *given])})", routine.result)
 
