@@ -45,8 +45,8 @@ TQVJSONTag TagOfSymbol(char c) {
 int TJSONParser::ReadLexem() {
     // Punctuation and strings are most of all lexems: a short way for them.
     if (OmitBlank) {
-        for (char c; (c = CharAt(Position())) == ' ' || c == '\n' || c == '\r';) {
-            if (c == ' ') Skip(1);
+        for (char c; (c = CharAt(Position())) == ' ' || c == '\t' || c == '\n' || c == '\r';) {
+            if (c == ' ' || c == '\t') Skip(1);
             else Advance();
         }
     }

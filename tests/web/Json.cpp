@@ -70,7 +70,7 @@ TEST(Json, AgreesWithPython) {
     while (size_t count = fread(buffer, 1, sizeof buffer, output)) all.append(buffer, count);
     if (pclose(output) != 0) GTEST_SKIP() << "needs python3-bson";
     for (std::string_view line : SplitString(Trim(all), "\n")) {
-        auto fields = SplitString(line, "\t");
+        auto fields = SplitString(line, "\x1F");
         ASSERT_EQ(fields.size(), 3u);
         TJSONValueRef value = TJSONDeserializer::FromText(fields[0]);
         EXPECT_EQ(ToJSONText(*value), fields[1]);

@@ -1,5 +1,5 @@
 """Documents as Python sees them: per line the text, the same text as Python writes it and the
-binary form as hexadecimal digits, with a tab between."""
+binary form as hexadecimal digits, with U+001F between."""
 import json
 import random
 
@@ -32,6 +32,6 @@ def value(depth):
 
 for _ in range(300):
     document = {"a" + text(): value(4) for _ in range(3)}
-    written = json.dumps(document, ensure_ascii=random.random() < 0.5, indent=random.choice([None, 2]))
+    written = json.dumps(document, ensure_ascii=random.random() < 0.5, indent=random.choice([None, 2, "\t"]))
     print(written.replace("\n", " "), json.dumps(document, ensure_ascii=False, separators=(",", ":")),
-          bson.BSON.encode(document).hex(), sep="\t")
+          bson.BSON.encode(document).hex(), sep="\x1f")
