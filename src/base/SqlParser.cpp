@@ -189,12 +189,12 @@ TWherePlace PrepareWhere(TSQLParser& parser, std::string_view condition, bool om
             place.Start = SkipBlanks(parser, parser.GetCurrPos());
         } else if (code == kwFrom) {
             hasFrom = true;
-        } else if (hasFrom && parser.IsClause(code)) {
+        } else if (code == scSemicolon || (hasFrom && parser.IsClause(code))) {
             break;
         }
     }
     // Before the blanks that precede the next clause, the end or the closing ";".
-    place.End = code == lcEnd && last == scSemicolon ? parser.GetPrevPrevPos() : parser.GetPrevPos();
+    place.End = parser.GetPrevPos();
 
     if (!hasWhere) {
         place.Start = place.End;
@@ -238,13 +238,17 @@ std::string ReplaceWhere(TSQLParser& parser, std::string_view condition, bool om
     // With OmitBlank, GetPrevPos lies before the blanks in front of a lexem.
     int64_t start = -1;
     int last = lcEnd;
+    std::string text = condition.empty() ? "" : Format(" %s", condition);
     for (int code; (code = scan.Next()) != lcEnd; last = code) {
-        if (code == kwWhere) start = condition.empty() ? parser.GetPrevPos() : parser.GetCurrPos();
-        else if (code == scSemicolon || parser.IsClause(code)) break;
+        if (code == kwWhere) {
+            start = condition.empty() ? parser.GetPrevPos() : parser.GetCurrPos();
+            if (condition.empty() && last == lcComment) text = "\n";  // which ends a line comment
+        } else if (code == scSemicolon || parser.IsClause(code)) {
+            break;
+        }
     }
     int64_t end = parser.GetPrevPos();
-    if (start >= 0)
-        return sql.replace(size_t(start), size_t(end - start), condition.empty() ? "" : Format(" %s", condition));
+    if (start >= 0) return sql.replace(size_t(start), size_t(end - start), text);
     if (condition.empty()) return sql;
     return InsertClause(sql, end, last == lcComment ? "\nWHERE " : " WHERE ", condition);
 }
