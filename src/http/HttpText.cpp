@@ -51,6 +51,20 @@ void SplitAuthority(std::string_view authority, TUrl& url) {
     url.Host = authority;
 }
 
+// "/a/./b/../c" is "/a/c". REQUIRES: the path begins with a slash.
+std::string WithoutDots(std::string_view path) {
+    std::string result;
+    while (!path.empty()) {
+        const std::string_view part = path.substr(0, path.find('/', 1));
+        path.remove_prefix(part.size());
+        const bool isUp = part == "/..";
+        if (isUp) result.resize(std::min(result.rfind('/'), result.size()));
+        if (!isUp && part != "/.") result += part;
+        else if (path.empty()) result += '/';
+    }
+    return result;
+}
+
 std::string_view Unquoted(std::string_view text) {
     if (text.starts_with('"')) text.remove_prefix(1);
     if (text.ends_with('"')) text.remove_suffix(1);
@@ -89,10 +103,14 @@ std::string THxHttpParser::ResolveLocation(std::string_view current, std::string
     TUrl url = ParseURL(current);
     std::string base = url.Protocol.empty() ? "http:" : url.Protocol;
     if (!location.starts_with("//")) {
+        // What begins with ";" is part of the path here.
+        const std::string path = url.Path + url.Document + url.Params;
+        const std::string_view tail = CutFrom(rest, rest.find_first_of("?#"));
         base += "//" + url.Host + url.Port;
-        std::string path = url.Path + url.Document;
-        if (location.starts_with('?')) base += path;
-        else if (!location.starts_with('/')) base += path.substr(0, path.rfind('/') + 1);
+        if (rest.starts_with('/')) base += WithoutDots(rest);
+        else if (!rest.empty()) base += WithoutDots(path.substr(0, path.rfind('/') + 1).append(rest));
+        else base += tail.starts_with('#') ? path + url.Query : path;
+        return base.append(tail);
     }
     return base.append(location);
 }

@@ -50,6 +50,30 @@ TEST(HttpText, FindsWhatALocationMeans) {
     for (auto& [location, address] : cases)
         EXPECT_EQ(THxHttpParser::ResolveLocation(Current, location), address) << location;
     EXPECT_EQ(THxHttpParser::ResolveLocation("host", "x"), "http://host/x");
+    // Those of RFC 3986.
+    const std::pair<const char*, const char*> examples[] = {{"g", "/b/c/g"},
+                                                            {"./g", "/b/c/g"},
+                                                            {"g/", "/b/c/g/"},
+                                                            {"/g", "/g"},
+                                                            {"?y", "/b/c/d;p?y"},
+                                                            {"g?y", "/b/c/g?y"},
+                                                            {"#s", "/b/c/d;p?q#s"},
+                                                            {"g?y#s", "/b/c/g?y#s"},
+                                                            {";x", "/b/c/;x"},
+                                                            {".", "/b/c/"},
+                                                            {"..", "/b/"},
+                                                            {"../g", "/b/g"},
+                                                            {"../..", "/"},
+                                                            {"../../../g", "/g"},
+                                                            {"/../g", "/g"},
+                                                            {"g.", "/b/c/g."},
+                                                            {"..g", "/b/c/..g"},
+                                                            {"./g/.", "/b/c/g/"},
+                                                            {"g/../h", "/b/c/h"},
+                                                            {"g;x=1/../y", "/b/c/y"},
+                                                            {"g?y/../x", "/b/c/g?y/../x"}};
+    for (auto& [location, path] : examples)
+        EXPECT_EQ(THxHttpParser::ResolveLocation("http://a/b/c/d;p?q", location), std::string("http://a") + path);
 }
 
 TEST(HttpText, ChangesLists) {
