@@ -71,9 +71,11 @@ void TMemData::PrepareCachedUpdate(TItem* item) {
     if (!Rollback(item)) BlockMan().Extra(item).Rollback = CopyItem(item);
 }
 
-// What has been written into the record's blobs belongs to it from now on.
-void TMemData::KeepBlobs(TItem* item) {
-    if (!HasBlobFields()) return;
+// What has been written into the record's blobs belongs to it from now on. Returns whether there
+// was anything.
+bool TMemData::KeepBlobs(TItem* item) {
+    if (!HasBlobFields()) return false;
+    bool hasWritten = false;
     TItem* restoreItem = FindCacheItem(item)->second.RestoreItem;
     for (const auto& field : FieldDescs()) {
         if (!field->IsBlob || !field->InRecord()) continue;
@@ -83,7 +85,9 @@ void TMemData::KeepBlobs(TItem* item) {
             if (copy && SlotObject(field->Value(copy->Record())) == blob)
                 SetSlotObject(field->Value(copy->Record()), blob->Clone(true));
         blob->Commit();
+        hasWritten = true;
     }
+    return hasWritten;
 }
 
 // Gives an updated record its old data back.
@@ -95,6 +99,7 @@ void TMemData::RevertItemData(TItem* item) {
         auto* blob = static_cast<TBlob*>(SlotObject(field->Value(record)));
         auto* oldBlob = static_cast<TBlob*>(SlotObject(field->Value(old)));
         if (!blob || !oldBlob || blob == oldBlob) continue;
+        oldBlob->CheckValue();
         blob->SetData(oldBlob->GetData());
         SetSlotObject(field->Value(old), TRef<TSharedObject>(blob));
     }
@@ -222,12 +227,12 @@ void TMemData::ApplyItem(uint32_t number, TUpdateRecAction& action) {
     const bool accepts = itemBuffersFilled_ && cacheItems_.contains(number) && status != isDeleted && action != urSkip;
     if (accepts && newItemBuf_) {
         const size_t size = size_t(RecordSize());
-        if (std::memcmp(item->Record(), newItemBuf_, size) != 0) {
-            std::swap_ranges(newItemBuf_, newItemBuf_ + size, item->Record());
+        const bool isOther = std::memcmp(item->Record(), newItemBuf_, size) != 0;
+        if (isOther) std::swap_ranges(newItemBuf_, newItemBuf_ + size, item->Record());
+        if (KeepBlobs(item) || isOther) {
             JudgeAnew(item);
             MoveSortedItem(item);
         }
-        KeepBlobs(item);
     }
     FreeItemBuffers();
 }

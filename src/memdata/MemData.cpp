@@ -381,10 +381,9 @@ void TMemData::UpdateRecord(uint8_t* record) {
     oldValuesMode_ = false;
     const TBytes old(currentItem_->Record(), currentItem_->Record() + RecordSize());
     try {
-        const bool moves = !IndexFields().empty() && CompareRecords(record, currentItem_->Record()) != 0;
         PutRecord(record);
         OmitRecord(currentItem_);
-        if (moves) MoveSortedItem(currentItem_);
+        MoveSortedItem(currentItem_);
     } catch (...) {  // the new values are still the caller's
         if (isFirstChange) {
             RemoveCacheItem(FindCacheItem(currentItem_));

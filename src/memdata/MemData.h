@@ -179,7 +179,7 @@ private:
     void AddCacheItem(TItem* item);
     TCacheItems::iterator FindCacheItem(const TItem* item);
     void RemoveCacheItem(TCacheItems::iterator entry);  // the end: nothing
-    void KeepBlobs(TItem* item);
+    bool KeepBlobs(TItem* item);
     TItem* CopyItem(TItem* source);
     void FreeCopy(TItem*& item);
     void FreeRollback(TItem* item);

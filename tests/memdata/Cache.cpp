@@ -265,6 +265,25 @@ TEST(Sorting, ByFieldsAndBackToTheFetchOrder) {
     }
 }
 
+// A large text is edited where it stands. Other edits move nothing, not even among equals.
+TEST(Sorting, ByLargeTexts) {
+    for (const bool cached : {false, true}) {
+        TTestData data({{"K", fdtInt32}, {"M", fdtMemo}});
+        data.SetIndexFieldNames("M");
+        data.SetCachedUpdates(cached);
+        for (int key : {1, 2, 3}) data.Add({key, "a"});
+        const std::vector<std::string> before = data.Column(0);
+        for (int i = 1; i <= 3; ++i) {
+            data.SetRecNo(i);
+            data.Edit(0, data.Value(0));
+            EXPECT_EQ(data.Column(0), before);
+        }
+        data.SetRecNo(1);
+        data.Edit(1, "z");
+        EXPECT_EQ(data.Column(0), (std::vector{before[1], before[2], before[0]}));
+    }
+}
+
 // Whoever writes a change to the data source may close the data, open it again, or go elsewhere.
 TEST(Editing, TheWriterMayLeaveOtherRecordsBehind) {
     enum { Closes, Reopens, Moves, Deletes };
@@ -535,6 +554,19 @@ TEST_F(CachedUpdates, SortedRecordsGoBackToTheirPlace) {
     EXPECT_EQ(Keys(), "379");
     data.CancelUpdates();
     EXPECT_EQ(Keys(), "123");
+
+    // What the data source answers counts too.
+    TRecordBuffer newRecord(data), oldRecord(data);
+    data.SetItemBuffers(newRecord, oldRecord);
+    data.SetIndexFieldNames("M");
+    data.SetRecNo(1);
+    data.Edit(1, "edited");
+    data.OnApplyRecord = [&](TUpdateRecKind, TUpdateRecAction& action, bool) {
+        data.PutFieldAsVariant(data.Field(2), newRecord, "n");
+        action = urApplied;
+    };
+    data.ApplyUpdates();
+    EXPECT_EQ(Keys(), "231");
 }
 
 }  // namespace
