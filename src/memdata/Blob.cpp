@@ -9,7 +9,7 @@
 
 namespace lumaris {
 
-TQVBlobData::TQVBlobData(const TQVBlobData& other) : TSharedObject() {
+TQVBlobData::TQVBlobData(const TQVBlobData& other) : TSharedObject(), isUnicode_(other.isUnicode_) {
     Write(0, other.Bytes());
     isNull_ = other.isNull_;
 }
@@ -65,7 +65,7 @@ void TQVBlobData::GiveBackRoom() {
     }
 }
 
-TBlob::TBlob(bool isUnicode) : data_(MakeRef<TQVBlobData>()), isUnicode_(isUnicode) {}
+TBlob::TBlob(bool isUnicode) : data_(MakeRef<TQVBlobData>(isUnicode)) {}
 
 void TBlob::Show(TRef<TQVBlobData> data) {
     data_ = std::move(data);
@@ -80,7 +80,10 @@ TQVBlobData& TBlob::OwnData() {
     return *data_;
 }
 
-void TBlob::SetSize(uint64_t size) { OwnData().SetSize(size); }
+void TBlob::SetSize(uint64_t size) {
+    CheckValue();
+    OwnData().SetSize(size);
+}
 
 uint64_t TBlob::Read(uint64_t position, std::span<uint8_t> dest) {
     const TByteView bytes = Contents();
@@ -98,7 +101,7 @@ void TBlob::Write(uint64_t position, TByteView bytes) {
 
 void TBlob::Clear() {
     if (!IsNull()) KeepOld();
-    Show(MakeRef<TQVBlobData>());
+    Show(MakeRef<TQVBlobData>(IsUnicode()));
 }
 
 void TBlob::Truncate(uint64_t size) {
@@ -107,19 +110,17 @@ void TBlob::Truncate(uint64_t size) {
 }
 
 void TBlob::SetIsUnicode(bool isUnicode) {
-    if (isUnicode == isUnicode_) return;
-    if (GetSize() == 0) {
-        isUnicode_ = isUnicode;
-        return;
-    }
+    if (isUnicode == IsUnicode()) return;
+    if (GetSize() == 0) return OwnData().SetIsUnicode(isUnicode);
     const std::string text = GetAsString();
-    isUnicode_ = isUnicode;
+    Clear();
+    OwnData().SetIsUnicode(isUnicode);
     SetAsString(text);
 }
 
 std::string_view TBlob::Utf8() {
     const TByteView bytes = Contents();
-    if (!isUnicode_) return AsText(bytes);
+    if (!IsUnicode()) return AsText(bytes);
     if (!converted_) utf8_ = Utf16ToUtf8(Utf16());
     converted_ = true;
     return utf8_;
@@ -127,7 +128,7 @@ std::string_view TBlob::Utf8() {
 
 std::u16string_view TBlob::Utf16() {
     const TByteView bytes = Contents();
-    if (isUnicode_) return {reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2};
+    if (IsUnicode()) return {reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2};
     if (!converted_) utf16_ = Utf8ToUtf16(AsText(bytes));
     converted_ = true;
     return utf16_;
@@ -143,32 +144,33 @@ void TBlob::SetAsBytes(TByteView bytes) {
 }
 
 void TBlob::SetAsString(std::string_view text) {
-    if (isUnicode_) SetAsWideString(Utf8ToUtf16(text));
+    if (IsUnicode()) SetAsWideString(Utf8ToUtf16(text));
     else SetAsBytes(AsBytes(text));
 }
 
 void TBlob::SetAsWideString(std::u16string_view text) {
-    if (isUnicode_) SetAsBytes({reinterpret_cast<const uint8_t*>(text.data()), text.size() * 2});
+    if (IsUnicode()) SetAsBytes({reinterpret_cast<const uint8_t*>(text.data()), text.size() * 2});
     else SetAsBytes(AsBytes(Utf16ToUtf8(text)));
 }
 
 void TBlob::Assign(TBlob& source) {
     if (&source == this) return;
     source.CheckValue();  // before the old contents go
+    if (!source.IsNull()) KeepOld();
     Clear();
-    isUnicode_ = source.isUnicode_;
+    OwnData().SetIsUnicode(source.IsUnicode());
     if (!source.IsNull()) Write(0, source.Contents());
 }
 
 void TBlob::AddCR() {
     if (IsNull()) return;
-    if (isUnicode_) SetAsWideString(ExpandLFToCRLF(Utf16()));
+    if (IsUnicode()) SetAsWideString(ExpandLFToCRLF(Utf16()));
     else SetAsString(ExpandLFToCRLF(Utf8()));
 }
 
 void TBlob::RemoveCR() {
     if (IsNull()) return;
-    if (isUnicode_) SetAsWideString(RemoveCRFromCRLF(Utf16()));
+    if (IsUnicode()) SetAsWideString(RemoveCRFromCRLF(Utf16()));
     else SetAsString(RemoveCRFromCRLF(Utf8()));
 }
 
@@ -205,6 +207,7 @@ void TBlob::SaveToFile(const std::string& fileName) {
 
 void TBlob::SaveToRollback() {
     if (!cached_) throw EError("Blob must be in cached mode");
+    CheckValue();
     rollback_ = data_;  // the next change makes a copy
 }
 

@@ -12,16 +12,20 @@ namespace lumaris {
 
 // The bytes of a large value. They stand in one piece of memory that grows in place
 // (the system moves its pages, not its bytes), so readers need no copy. Blobs share
-// one TQVBlobData until one of them writes.
+// one TQVBlobData until one of them writes. Their form belongs to them, so that old
+// contents stay readable when new ones have another.
 class TQVBlobData final : public TSharedObject {
 public:
-    TQVBlobData() = default;
+    explicit TQVBlobData(bool isUnicode = false) : isUnicode_(isUnicode) {}
     TQVBlobData(const TQVBlobData& other);  // a copy with one reference
 
     uint64_t Size() const { return size_; }
     TByteView Bytes() const { return {data_, size_}; }
     // No value at all, in contrast to an empty one.
     bool IsNull() const { return isNull_ && size_ == 0; }
+
+    bool IsUnicode() const { return isUnicode_; }                  // UTF-16 text
+    void SetIsUnicode(bool isUnicode) { isUnicode_ = isUnicode; }  // converts nothing
 
     void Write(uint64_t position, TByteView bytes);  // behind the end: appends
     void SetSize(uint64_t size);                     // new bytes are 0
@@ -44,6 +48,7 @@ private:
     uint64_t size_ = 0;
     uint64_t capacity_ = 0;
     bool isNull_ = true;
+    bool isUnicode_;
 };
 
 // A large value as records and parameters hold it: bytes or UTF-8 text, or UTF-16 text
@@ -56,11 +61,11 @@ class TBlob : public TSharedObject {
 public:
     explicit TBlob(bool isUnicode = false);
 
-    virtual TRef<TBlob> CreateClone() const { return MakeRef<TBlob>(isUnicode_); }
+    virtual TRef<TBlob> CreateClone() const { return MakeRef<TBlob>(IsUnicode()); }
     virtual void CheckValue() {}
     virtual void FreeLob() {}  // gives up the value on the server
 
-    bool IsUnicode() const { return isUnicode_; }
+    bool IsUnicode() const { return data_->IsUnicode(); }
     virtual void SetIsUnicode(bool isUnicode);  // converts the text that is there
 
     // Positions and sizes are bytes of the blob's own form.
@@ -154,7 +159,6 @@ private:
     TRef<TQVBlobData> data_;
     TRef<TQVBlobData> rollback_;
     TRef<TQVBlobData> saved_;  // the current contents while the old ones are shown
-    bool isUnicode_;
     bool cached_ = false;
 
     // The contents in the other text form, until they change.

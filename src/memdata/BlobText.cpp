@@ -44,7 +44,12 @@ template <class TChar>
 std::basic_string<TChar> Overwritten(std::basic_string_view<TChar> text, uint64_t position,
                                      std::basic_string_view<TChar> part) {
     std::basic_string<TChar> result(text);
-    return result.replace(CharStart(text, position), part.size(), part);
+    const size_t start = CharStart(text, position), end = start + part.size();
+    result.replace(start, part.size(), part);
+    // UTF-8 can't keep half of a pair, but its place: the next piece counts on it.
+    if constexpr (sizeof(TChar) == 2)
+        if (end < result.size() && (result[end] & 0xFC00) == 0xDC00) result[end] = u'?';
+    return result;
 }
 
 // How much of a piece of text are whole characters.

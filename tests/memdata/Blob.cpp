@@ -94,6 +94,34 @@ TEST(Blob, ALoadedStreamCanBeCancelled) {
     EXPECT_TRUE(blob->IsNull());
 }
 
+// Old contents keep the form that they had.
+TEST(Blob, NewContentsMayHaveAnotherForm) {
+    for (const bool wide : {false, true}) {
+        const auto source = MakeRef<TBlob>(!wide);
+        source->SetAsString("new €");
+        const std::function<void(TBlob&)> changes[] = {
+            [&](TBlob& blob) { blob.Assign(*source); },
+            [&](TBlob& blob) { blob.SetIsUnicode(!wide); },
+            [&](TBlob& blob) {
+                blob.Clear();
+                blob.SetIsUnicode(!wide);
+                blob.SetAsString("new €");
+            },
+        };
+        for (const auto& change : changes) {
+            const auto blob = MakeRef<TBlob>(wide);
+            blob->SetAsString("old €");
+            blob->EnableRollback();
+            change(*blob);
+            EXPECT_EQ(blob->IsUnicode(), !wide);
+            EXPECT_EQ(blob->Clone(true)->GetAsString(), "old €");
+            blob->Cancel();
+            EXPECT_EQ(blob->GetAsString(), "old €");
+            EXPECT_EQ(blob->IsUnicode(), wide);
+        }
+    }
+}
+
 // Pieces may end anywhere, also in a character.
 TEST(Blob, TextWrittenInPieces) {
     const std::u16string wide = u"aé€😀z";
@@ -107,6 +135,14 @@ TEST(Blob, TextWrittenInPieces) {
                 for (size_t i = 0; i < bytes.size(); i += size)
                     WriteBlob(*blob, i, bytes.subspan(i, std::min(size, bytes.size() - i)), asUnicode);
             EXPECT_EQ(blob->Utf8(), text) << asUnicode << size;
+
+            blob->SetAsString("😀😀😀 and more");  // over characters of another size
+            const std::u16string digits = u"012345";
+            const TByteView part =
+                asUnicode ? TByteView(reinterpret_cast<const uint8_t*>(digits.data()), 12) : AsBytes("0123456789ab");
+            for (size_t i = 0; i < part.size(); i += 2 * size)
+                WriteBlob(*blob, i, part.subspan(i, std::min(2 * size, part.size() - i)), asUnicode);
+            EXPECT_EQ(blob->Utf8(), (asUnicode ? "012345" : "0123456789ab") + std::string(" and more"));
         }
     }
 }
