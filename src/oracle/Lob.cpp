@@ -70,7 +70,7 @@ void TOraLob::FreeLob() {
             // The server frees it with the session.
         }
     }
-    isTemporary_ = false;
+    isTemporary_ = isFresh_ = false;
     FreeLocator(*svcCtx_, std::exchange(locator_, nullptr), type_ == ltFile);
 }
 
@@ -101,7 +101,7 @@ void TOraLob::Truncate(uint64_t size) {
 void TOraLob::SetCached(bool on) {
     if (on && contents_ == OnServer) contents_ = ReadOnUse;
     if (on || !locator_ || HasRollback() || (HasContents() && IsNull())) return;
-    SetData(MakeRef<TQVBlobData>());
+    SetData(MakeRef<TQVBlobData>(IsUnicode()));
     contents_ = OnServer;
 }
 
@@ -144,6 +144,7 @@ bool TOraLob::IsInit() {
 
 void TOraLob::CreateTemporary() {
     if (svcCtx_ && !svcCtx_->Handle()) throw EError("Session is not connected");
+    if (locator_) CheckValue();  // it goes
     FreeLob();
     constexpr uint8_t temporaryBlob = 1, temporaryClob = 2;
     constexpr uint16_t durationSession = 10;
@@ -152,7 +153,7 @@ void TOraLob::CreateTemporary() {
     svcCtx_->Check(svcCtx_->API.OCILobCreateTemporary(
         svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator, 0, type_ == ltNClob ? oci::FormNational : oci::FormImplicit,
         type_ == ltBlob ? temporaryBlob : temporaryClob, true, durationSession));
-    isTemporary_ = true;
+    isTemporary_ = isFresh_ = true;
 }
 
 // Texts of a national character set show it only now.
@@ -192,7 +193,7 @@ uint64_t TOraLob::ReadPart(uint64_t position, uint64_t amount, uint8_t* buffer, 
 // The old contents stay until all has been read.
 void TOraLob::ReadLob() {
     CheckLocator();
-    auto data = MakeRef<TQVBlobData>();
+    auto data = MakeRef<TQVBlobData>(IsUnicode());
     if (IsInit()) {
         data->Write(0, {});  // from here on it is empty, and no longer null
         const uint8_t form = ReadCharsetForm();
@@ -213,6 +214,7 @@ void TOraLob::ReadLob() {
     }
     SetData(std::move(data));
     contents_ = InMemory;
+    isFresh_ = false;
 }
 
 uint64_t TOraLob::Read(uint64_t position, std::span<uint8_t> dest) {
@@ -237,12 +239,14 @@ uint64_t TOraLob::Read(uint64_t position, std::span<uint8_t> dest) {
 void TOraLob::WriteLob() {
     CheckLocator();
     if (!IsInit()) throw EError("Lob locator should be inited");
+    if (!HasContents()) return;
     if (type_ != ltBlob && !IsUnicode() && svcCtx_->Environment->Unicode) {
         throw EError("IsUnicode must be set to True for CLOB in Unicode OCI environment");
     }
     auto lock = svcCtx_->Lock();
-    if (!isTemporary_) svcCtx_->Check(svcCtx_->API.OCILobTrim(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, 0));
-    TByteView bytes = Contents();
+    if (!std::exchange(isFresh_, false))
+        svcCtx_->Check(svcCtx_->API.OCILobTrim(svcCtx_->Handle(), svcCtx_->ErrorHandle(), locator_, 0));
+    const TByteView bytes = Contents();
     if (bytes.empty()) return;
     CheckSize(bytes.size());
     uint32_t amount = uint32_t(type_ != ltBlob && IsUnicode() ? bytes.size() / 2 : bytes.size());

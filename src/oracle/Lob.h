@@ -34,11 +34,15 @@ public:
     static void* AllocLocator(const TOCISvcCtx& svcCtx, bool isFile = false);
     static void FreeLocator(const TOCISvcCtx& svcCtx, void* locator, bool isFile = false) noexcept;
 
-    void CreateTemporary();  // an empty LOB on the server that goes with this object
+    // An empty LOB on the server that goes with this object, for the contents that it has.
+    void CreateTemporary();
     bool IsTemporary();      // on the server, whoever made it
     virtual void ReadLob();  // replaces the contents by those on the server
-    void WriteLob();         // and the other way round
-    void NeedRead() { contents_ = ReadOnUse; }
+    void WriteLob();         // and the other way round; contents that weren't read are there already
+    void NeedRead() {
+        contents_ = ReadOnUse;
+        isFresh_ = false;
+    }
 
     // Off: the contents leave memory, and Read gets from the server the part that is asked for.
     // All else that needs the contents, a change too, reads them whole and switches it on again.
@@ -78,6 +82,7 @@ private:
     void* locator_ = nullptr;
     TLobType type_;
     bool isTemporary_ = false;  // and made here
+    bool isFresh_ = false;      // and still empty
     enum : uint8_t { InMemory, ReadOnUse, OnServer } contents_ = InMemory;
 };
 

@@ -864,6 +864,78 @@ TEST_P(EveryWay, LobsStayOnTheServerWhenAskedTo) {
     Run("drop table l");
 }
 
+// Whatever happens to a LOB whose contents are still on the server.
+TEST_P(EveryWay, UnreadLobsAreChangedAsIfTheyHadBeenRead) {
+    const struct {
+        const char* Name;
+        std::function<void(TOraLob&)> Change;
+        std::string Contents;
+    } cases[] = {
+        {"a load that is cancelled",
+         [](TOraLob& lob) {
+             std::istringstream draft("a draft");
+             lob.LoadFromStream(draft);
+             lob.Cancel();
+         },
+         "precious"},
+        {"another size", [](TOraLob& lob) { lob.SetSize(3); }, "pre"},
+        {"written back", [](TOraLob& lob) { lob.WriteLob(); }, "precious"},
+        {"copied into a temporary one",
+         [](TOraLob& lob) {
+             lob.CreateTemporary();
+             lob.WriteLob();
+             lob.NeedRead();
+         },
+         "precious"},
+    };
+    Run("create table l (b blob, c clob)");
+    Run("insert into l values (utl_raw.cast_to_raw('precious'), 'precious')");
+    for (const auto& each : cases) {
+        for (const bool stays : {false, true}) {
+            TOCIRecordSet rows;
+            rows.SetConnection(&Connection);
+            rows.SetProp(TOCIRecordSet::PropDeferLobs, true);
+            rows.Command().LobsInMemory = !stays;
+            rows.SetSQL("select * from l for update");
+            rows.Open();
+            rows.GetNextRecord();
+            for (size_t i : {0, 1}) {
+                auto& lob = static_cast<TOraLob&>(rows.GetBlob(rows.FieldDescs()[i], rows.CurrentRecord()));
+                each.Change(lob);
+                EXPECT_EQ(lob.GetAsString(), each.Contents) << each.Name << i << stays;
+            }
+        }
+    }
+    Run("drop table l");
+}
+
+TEST_P(EveryWay, CancelledUpdatesBringBackUnreadLobs) {
+    TOCIRecordSet rows;
+    rows.SetConnection(&Connection);
+    rows.SetProp(TOCIRecordSet::PropDeferLobs, true);
+    rows.SetSQL("select 1 n, to_clob('precious') c from dual");
+    rows.Open();
+    rows.SetCachedUpdates(true);
+    rows.GetNextRecord();
+    const TFieldDesc &number = rows.FieldDescs()[0], &text = rows.FieldDescs()[1];
+    TRecordBuffer edited(rows), newRecord(rows), oldRecord(rows);
+    rows.GetRecord(edited);
+    rows.PutFieldAsVariant(number, edited, 2);
+    rows.PostRecord(edited);
+    rows.SetItemBuffers(newRecord, oldRecord);
+    rows.OnApplyRecord = [&](TUpdateRecKind, TUpdateRecAction& action, bool) {
+        auto other = MakeRef<TBlob>();
+        other->SetAsString("from the handler");
+        rows.SetBlob(text, newRecord, std::move(other));
+        action = urFail;
+    };
+    rows.ApplyUpdates();
+    EXPECT_EQ(rows.GetFieldAsVariant(text, rows.CurrentRecord()).AsText(), "from the handler");
+    rows.CancelUpdates();
+    EXPECT_EQ(rows.GetFieldAsVariant(text, rows.CurrentRecord()).AsText(), "precious");
+    rows.Close();
+}
+
 TEST_P(EveryWay, LobsThatCantBeReadDontLookEmpty) {
     TOCIRecordSet rows;
     rows.SetConnection(&Connection);

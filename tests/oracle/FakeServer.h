@@ -117,6 +117,7 @@ protected:
         int ErrorCode = 0;
         std::string ErrorText;
         std::optional<std::string> Lob;
+        bool IsTemporary = false;
         const TFakeColumn* Column = nullptr;
         const TFakeObject* Object = nullptr;  // described, with its columns
         std::list<THandle> Items;
@@ -554,6 +555,11 @@ protected:
             current->Calls.push_back("lob create");
             ++current->TempLobs;
             H(lob).Lob = "";
+            H(lob).IsTemporary = true;
+            return oci::Success;
+        };
+        table_.OCILobIsTemporary = [](void*, void*, void* lob, int32_t* flag) -> int32_t {
+            *flag = H(lob).IsTemporary;
             return oci::Success;
         };
         table_.OCILobFreeTemporary = [](void*, void*, void*) -> int32_t {
@@ -563,10 +569,11 @@ protected:
         table_.OCILobWrite = [](void*, void*, void* lob, uint32_t*, uint32_t, void* buffer, uint32_t size, uint8_t,
                                 void*, void*, uint16_t, uint8_t) -> int32_t {
             current->Calls.push_back("lob write");
-            H(lob).Lob = std::string(static_cast<char*>(buffer), size);
+            H(lob).Lob->replace(0, size, static_cast<char*>(buffer), size);
             return oci::Success;
         };
         table_.OCILobTrim = [](void*, void*, void* lob, uint32_t size) -> int32_t {
+            current->Calls.push_back("lob trim");
             H(lob).Lob->resize(size);
             return oci::Success;
         };

@@ -251,6 +251,20 @@ TEST_F(Session, LongValuesTravelAsLobs) {
     EXPECT_EQ(Server.Calls, (TCalls{"lob create", "lob write", "execute insert into t values (:a)"}));
     EXPECT_EQ(Server.TempLobs, 0u);
 
+    // One LOB for several runs: only what was written before has to go.
+    auto lob = MakeRef<TOraLob>(Connection.SvcCtx(), ltClob);
+    lob->CreateTemporary();
+    command.TemporaryLobs = false;
+    static_cast<TOraParamDesc&>(command.Params()[0]).SetItemObject(0, TRef<TSharedObject>(lob));
+    Server.Calls.clear();
+    for (const std::string value : {"a long text", "short"}) {
+        lob->SetAsString(value);
+        command.Execute();
+        EXPECT_EQ(arrived, value);
+    }
+    const std::string execute = "execute insert into t values (:a)";
+    EXPECT_EQ(Server.Calls, (TCalls{"lob write", execute, "commit", "lob trim", "lob write", execute, "commit"}));
+
     command.SetSQL("insert into t values (:a)");  // into a LONG column
     command.Params()[0].SetDataType(fdtMemo);
     command.Params()[0].SetValue(text + "!");
