@@ -2,6 +2,7 @@
 
 import threading
 import unittest
+import unittest.mock
 from decimal import Decimal
 
 from client import Client, ServerError
@@ -212,6 +213,44 @@ class Sql(unittest.TestCase):
         (columns, number), = client.results
         client.fetch_separately(9, number, columns, [(1, 30)])
         self.assertEqual(client.rows, [[b"one"]])
+
+    def test_routines_work_in_the_session_that_calls_them(self):
+        creator = Client(server.port)
+        for text in ("CREATE TABLE opened(id NUMBER)",
+                     "CREATE PROCEDURE opener(c OUT SYS_REFCURSOR) IS BEGIN INSERT INTO opened VALUES (1); "
+                     "FOR each IN (SELECT id FROM opened) LOOP OPEN c FOR SELECT each.id x FROM dual; END LOOP; END;"):
+            creator.execute(text)
+        creator.close()
+        self.client.execute("BEGIN opener(:1); END;", [CURSOR], [[None]])
+        columns, number = self.client.outs[0]
+        self.client.fetch_separately(9, number, columns, [(1, 30)])
+        self.assertEqual(self.client.rows, [[b"1"]])
+        self.client.simple(15)
+        self.assertEqual(self.query("SELECT id FROM opened"), [])
+
+    def test_a_statement_spares_the_rows_of_others(self):
+        client = self.client
+        self.run_all("CREATE TABLE s(id NUMBER)")
+        client.execute("INSERT INTO s VALUES (:1)", [NUMBER], [[N(n)] for n in range(25)])
+        slow = "(SELECT count(*) FROM s a, s b, s c WHERE a.id + b.id + c.id = -1 - s.id) = 0"
+        for condition, error in (slow, None), ("1 / (4 - id) <> 0", 1476):
+            with self.subTest(condition):
+                client.execute(f"SELECT id FROM s WHERE id < 6 AND {condition}", options=FETCH, count=1)
+                cursor, columns = client.cursor, client.columns
+                with unittest.mock.patch.object(client, "call", lambda *parts, call=client.call: (
+                        call(*parts), client.send(12, b"\1\0\1"))):
+                    self.assertEqual(self.query("SELECT 7 FROM dual"), [(7,)])
+                with self.assertRaises(ServerError) as caught:      # the break came too late
+                    client.execute("COMMIT")
+                self.assertEqual(caught.exception.code, 1013)
+                client.columns = columns
+                client.fetch(2, cursor)
+                self.assertEqual(client.rows, [[N(n)] for n in (1, 2)])
+                if error:
+                    self.assertRaisesRegex(ServerError, str(error), client.fetch, 9, cursor)
+                else:
+                    client.fetch(9, cursor)
+                    self.assertEqual(client.rows, [[N(n)] for n in (3, 4, 5)])
 
 
 if __name__ == "__main__":

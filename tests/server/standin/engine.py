@@ -294,11 +294,34 @@ class Engine(Routines):
             self.db.execute("ROLLBACK")
 
     def settle(self):
-        """Before the next statement: reads open results to their end and keeps changed LOBs."""
-        for result in self.open_rows:
-            result.rows = iter(list(result.rows))
-        self.open_rows.clear()
-        self.lobs.flush()
+        """Before the next statement: reads open results to their end and keeps changed LOBs.
+
+        Breaks and errors on the way concern others than this statement.
+        """
+        self.net.holds_breaks = True
+        try:
+            for result in self.open_rows:
+                result.rows = self.read_ahead(result.rows)
+            self.open_rows.clear()
+            self.lobs.flush()
+        finally:
+            self.net.holds_breaks = False
+
+    @staticmethod
+    def read_ahead(rows):
+        """The same rows, read now; an error still comes behind the rows before it."""
+        found, failure = [], None
+        try:
+            for row in rows:
+                found.append(row)
+        except OraError as error:
+            failure = error
+
+        def again():
+            yield from found
+            if failure:
+                raise failure
+        return again()
 
     def run(self, text, binds=(), rows=(), batch_errors=False):
         """Runs a statement once for each row of bind values."""

@@ -37,6 +37,7 @@ class Packets:
         self.sealer = None      # network encryption, see services.py
         self.round_trips = 0    # replies sent
         self.received = b""
+        self.holds_breaks = False   # until the work that they aren't meant for is done
 
     def start_tls(self, options, certificate):
         """A handshake; a second one knows nothing of the first."""
@@ -82,6 +83,8 @@ class Packets:
 
     def check_break(self):
         """Raises Interrupted when a break marker waits while a call runs."""
+        if self.holds_breaks:
+            return
         while select.select([self.sock], [], [], 0)[0]:
             piece = self.sock.recv(65536)
             if not piece:

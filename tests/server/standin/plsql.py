@@ -252,7 +252,7 @@ class Block(Tokens):
         def declare(frame):
             frame.variables[name] = Variable(type, {} if type in (TABLE, RECORD) else None, element)
             if text:
-                frame.assign([name], *self.engine.evaluate(text, frame))
+                frame.assign([name], *frame.engine.evaluate(text, frame))
         return declare
 
     def routine(self):
@@ -319,7 +319,7 @@ class Block(Tokens):
             self.next()
 
         def run(outer):
-            frame = Frame(self.engine, outer)
+            frame = Frame(outer.engine, outer)
             try:
                 for step in declarations:
                     step(frame)
@@ -329,7 +329,7 @@ class Block(Tokens):
                 for names, handler in handlers:
                     if "OTHERS" in names or any(EXCEPTIONS.get(name, getattr(error, "name", None)) in (
                             error.code, name) for name in names):
-                        frame.variables["SQLCODE"] = Variable(INTEGER, self.engine.number(-error.code))
+                        frame.variables["SQLCODE"] = Variable(INTEGER, frame.engine.number(-error.code))
                         frame.variables["SQLERRM"] = Variable(TEXT, error.text.strip())
                         for step in handler:
                             self.again(step, error)(frame)
@@ -386,7 +386,7 @@ class Block(Tokens):
     def condition(self, *ends):
         text = self.piece(*ends)
         self.next()
-        return lambda frame: bool(self.engine.evaluate(text, frame)[1])
+        return lambda frame: bool(frame.engine.evaluate(text, frame)[1])
 
     def if_(self):
         arms = []
@@ -413,7 +413,7 @@ class Block(Tokens):
 
         def run(frame):
             """One round; false when the loop ends."""
-            self.engine.watch_block()
+            frame.engine.watch_block()
             try:
                 for step in steps:
                     step(frame)
@@ -438,7 +438,7 @@ class Block(Tokens):
         body = self.body()
 
         def run(frame):
-            while self.engine.evaluate(text, frame)[1] and body(frame):
+            while frame.engine.evaluate(text, frame)[1] and body(frame):
                 pass
         return run
 
@@ -453,10 +453,10 @@ class Block(Tokens):
             body = self.body()
 
             def count(frame):
-                low, high = (self.engine.integer(part, frame) for part in (text, last))
-                inner = Frame(self.engine, frame)
+                low, high = (frame.engine.integer(part, frame) for part in (text, last))
+                inner = Frame(frame.engine, frame)
                 for value in reversed(range(low, high + 1)) if backwards else range(low, high + 1):
-                    inner.variables[name] = Variable(INTEGER, self.engine.number(value))
+                    inner.variables[name] = Variable(INTEGER, frame.engine.number(value))
                     if not body(inner):
                         break
             return count
@@ -464,8 +464,8 @@ class Block(Tokens):
 
         def each(frame):
             query = text[1:-1] if text.startswith("(") else frame.find(text.upper(), "queries")
-            inner = Frame(self.engine, frame)
-            for record in self.engine.records(query, frame):
+            inner = Frame(frame.engine, frame)
+            for record in frame.engine.records(query, frame):
                 inner.variables[name] = Variable(RECORD, record)
                 if not body(inner):
                     break
@@ -478,7 +478,7 @@ class Block(Tokens):
         text = self.piece(";") if self.accept("WHEN") else ""
 
         def run(frame):
-            if not text or self.engine.evaluate(text, frame)[1]:
+            if not text or frame.engine.evaluate(text, frame)[1]:
                 raise Leave(kind)
         return run
 
@@ -487,7 +487,7 @@ class Block(Tokens):
         text = self.piece(";")
 
         def run(frame):
-            raise Leave("RETURN", self.engine.evaluate(text, frame) if text else None)
+            raise Leave("RETURN", frame.engine.evaluate(text, frame) if text else None)
         return run
 
     def raise_(self):
@@ -504,11 +504,11 @@ class Block(Tokens):
 
     def sql(self):
         text = self.piece(";")
-        return lambda frame: self.engine.run_sql(text, frame)
+        return lambda frame: frame.engine.run_sql(text, frame)
 
     def control(self):
         text = self.piece(";")
-        return lambda frame: self.engine.control(text.split()[0].upper(), text)
+        return lambda frame: frame.engine.control(text.split()[0].upper(), text)
 
     def names(self):
         """A variable, field or bind that takes a value."""
@@ -528,8 +528,8 @@ class Block(Tokens):
         def run(frame):
             query = text or frame.find(names[0], "queries")
             if query[0] in "':" or frame.type_of([query.upper()]):
-                query = self.engine.evaluate(query, frame)[1]
-            frame.assign(names, CURSOR, self.engine.run_sql(query, frame))
+                query = frame.engine.evaluate(query, frame)[1]
+            frame.assign(names, CURSOR, frame.engine.run_sql(query, frame))
         return run
 
     def fetch(self):
@@ -548,7 +548,7 @@ class Block(Tokens):
             result.found = row is not None
             if row:
                 result.count += 1
-                self.engine.spread(frame, targets, result, row)
+                frame.engine.spread(frame, targets, result, row)
         return run
 
     def close(self):
@@ -570,8 +570,8 @@ class Block(Tokens):
                 using.append(self.piece(",", ";"))
 
         def run(frame):
-            query = self.engine.evaluate(text, frame)[1]
-            self.engine.run_dynamic(query, [self.engine.evaluate(part, frame) for part in using], frame, into)
+            query = frame.engine.evaluate(text, frame)[1]
+            frame.engine.run_dynamic(query, [frame.engine.evaluate(part, frame) for part in using], frame, into)
         return run
 
     def assignment_or_call(self):
@@ -588,14 +588,14 @@ class Block(Tokens):
 
                 def element(frame):
                     variable = frame.find(names[0])
-                    type, value = self.engine.evaluate(text, frame)
-                    value = self.engine.converted(type, variable.element, value)
-                    variable.value[self.engine.integer(index, frame)] = value
+                    type, value = frame.engine.evaluate(text, frame)
+                    value = frame.engine.converted(type, variable.element, value)
+                    variable.value[frame.engine.integer(index, frame)] = value
                 return element
             self.at = start
         if self.accept(":="):
             text = self.piece(";")
-            return lambda frame: frame.assign(names, *self.engine.evaluate(text, frame))
+            return lambda frame: frame.assign(names, *frame.engine.evaluate(text, frame))
         arguments = []
         if self.accept("("):
             while not self.accept(")"):
@@ -605,4 +605,4 @@ class Block(Tokens):
                     self.next()
                 arguments.append((name, self.piece(",", ")")))
                 self.accept(",")
-        return lambda frame: self.engine.call_procedure(names, arguments, frame, self.line(token))
+        return lambda frame: frame.engine.call_procedure(names, arguments, frame, self.line(token))
