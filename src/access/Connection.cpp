@@ -118,6 +118,30 @@ TQVConnection::TInternalRecordSet TQVConnection::OpenInternalRecordSet(const std
     return recordSet->GetRecordCount() ? std::move(recordSet) : nullptr;
 }
 
+// Transactions that must end
+
+void TQVConnection::RollbackOrDrop() {
+    const TEpoch::TMark before = connects_.Mark();
+    try {
+        transaction_->Rollback();
+    } catch (...) {
+        if (before.IsCurrent()) Drop();  // else a hook has connected again
+        throw;
+    }
+}
+
+void TQVConnection::CommitOrRollback() {
+    try {
+        transaction_->Commit();
+    } catch (...) {
+        const std::exception_ptr error = std::current_exception();
+        try {
+            RollbackOrDrop();
+        } catch (...) {}
+        std::rethrow_exception(error);
+    }
+}
+
 // Errors and reconnecting
 
 void TQVConnection::DoError(const EError& error, bool& fail) {
@@ -143,15 +167,14 @@ void TQVConnection::DoError(const EError& error, bool& fail) {
             }
             return;
         }
-        if (attempt == 0 && !hasConnected) DropConnection();
+        if (attempt == 0 && !hasConnected) Drop();
         if (!TryReconnect()) continue;
         if (event.Reexecute && Connected) throw EFailOver(event.ConnLostCause);
         return;
     }
 }
 
-// Disconnects without waiting for a server that has gone.
-void TQVConnection::DropConnection() noexcept {
+void TQVConnection::Drop() noexcept {
     try {
         LimitWaiting(TDeadline::After(0));
         Disconnect();

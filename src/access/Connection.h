@@ -131,6 +131,9 @@ public:
     // the driver's to read. Does nothing while connected.
     virtual void Connect(const std::string& connectString = {});
     virtual void Disconnect() = 0;
+    // Disconnects without waiting for the server, and without a logoff, which may commit what is open:
+    // the server rolls back.
+    virtual void Drop() noexcept;
     bool GetConnected() const { return Connected; }
     bool OwnsSession() const { return NativeConnection; }  // false while it shares another's
     // Limits what the calls from now on wait for the server in all, where the driver can: it may
@@ -152,6 +155,12 @@ public:
     virtual TRef<TSharedObject> CreateObject(uint16_t dataType);
 
     TQVTransaction& GetInternalTransaction() { return *transaction_; }
+    // Drops a session that can't roll back: its next commit would keep what should be undone. The error is
+    // raised all the same.
+    void RollbackOrDrop();
+    // Commits for a statement that should have done so by itself. What fails isn't left for the next one
+    // to commit.
+    void CommitOrRollback();
 
     // Commands and record sets by which the connection works for itself. One of each is
     // kept for the next time. Their holders give them back by themselves.
@@ -208,7 +217,6 @@ protected:
     std::atomic<bool> NativeConnection = true;  // owns its session; false while it shares another's
 
 private:
-    void DropConnection() noexcept;
     bool TryReconnect() noexcept;
 
     std::unique_ptr<TQVTransaction> transaction_;

@@ -36,11 +36,18 @@ TVariant TQVTransaction::GetProp(int code) {
 }
 
 void TQVTransaction::AssignConnect(TQVTransaction& source) {
-    Active = source.Active;
-    if (Active) source_ = source.NativeTransaction() ? source.epoch_.Mark() : source.source_;
+    TEpoch::TMark origin;
+    {
+        std::lock_guard lock(source.state_);
+        origin = source.source_.IsCurrent() ? source.source_ : source.epoch_.Mark();
+    }
+    std::lock_guard lock(state_);
+    Active = source.Active.load();
+    if (Active) source_ = origin;
 }
 
 void TQVTransaction::ResetActive() {
+    std::lock_guard lock(state_);
     Active = false;
     source_ = {};
     epoch_.Renew();

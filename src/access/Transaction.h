@@ -1,6 +1,7 @@
 // A transaction over one or more connections.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -36,9 +37,12 @@ public:
     bool ReadOnly = false;
     enum TProp : int { PropIsolationLevel = 22, PropReadOnly = 23 };  // these options by number
 
-    bool Active = false;
+    std::atomic<bool> Active = false;
     // False while it takes part in a transaction that another object has open, and ends.
-    bool NativeTransaction() const { return !source_.IsCurrent(); }
+    bool NativeTransaction() const {
+        std::lock_guard lock(state_);
+        return !source_.IsCurrent();
+    }
     // Asked for every error of the transaction; clearing `fail` silences it.
     std::function<void(const EQVError& error, bool& fail)> OnError;
 
@@ -81,9 +85,14 @@ public:
     // Hold it while work depends on the transaction staying as it is.
     std::recursive_mutex& Lock() { return lock_; }
 
+protected:
+    // For a moment, by who uses what ResetActive forgets: another thread may disconnect. Nobody takes
+    // another lock under it.
+    mutable std::mutex state_;
+
 private:
     TEpoch epoch_;          // renewed when the open transaction ends
-    TEpoch::TMark source_;  // of the transaction that this one takes part in
+    TEpoch::TMark source_;  // of the transaction that this one takes part in; guarded by state_
     std::recursive_mutex lock_;
     std::vector<TQVConnection*> connections_;
 };

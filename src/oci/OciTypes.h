@@ -20,6 +20,8 @@ enum TStatus : int32_t {
 
 // Errors of the server that callers tell from others.
 enum TErrorCode : int32_t {
+    ErrorBroken = 1013,
+    ErrorNoSavepoint = 1086,
     ErrorNoDataFound = 1403,
     ErrorObjectNotFound = 4043,
     ErrorInvalidBlock = 6550,  // PL/SQL that doesn't compile, or names what the user may not use

@@ -91,7 +91,7 @@ void TOCIAlerter::SendEvent(const std::string& name, const std::string& message)
             BindText(command, "Message", message);
         },
         Nothing);
-    if (AutoCommit && connection.AutoCommit) connection.GetInternalTransaction().Commit();
+    if (AutoCommit && connection.AutoCommit) connection.CommitOrRollback();
 }
 
 void TOCIAlerter::PackMessage(const TVariant& value) {

@@ -188,7 +188,7 @@ void TOCICommand::ExecutePrepared() {
     // Outputs and the rows of a query may be the very values that were sent.
     for (size_t i = 0; TemporaryLobs && sqlType_ != SqlSelect && i < Params().Count(); ++i)
         if (IsLobType(Param(i).GetDataType()) && !Param(i).IsOutput()) Param(i).FreeLobs();
-    if (autoCommit && !commitsItself) oraConnection_->GetInternalTransaction().Commit();
+    if (autoCommit && !commitsItself) oraConnection_->CommitOrRollback();
 }
 
 int32_t TOCICommand::Run(uint32_t mode) {

@@ -72,6 +72,7 @@ void DisconnectAll(const TDeadline& limit) noexcept {
     for (TOCIConnection* connection : Connections().List) {
         try {
             connection->LimitWaiting(limit);
+            if (!connection->AutoCommit) connection->RollbackOrDrop();  // a logoff would commit
             connection->Disconnect();
         } catch (...) {
             // The next one must go too.
@@ -270,16 +271,31 @@ void TOCIConnection::Disconnect() {
             TakeLDABack();
             const TOciTable& api = svcCtx_->API;
             void* err = svcCtx_->ErrorHandle();
+            void* svc = svcCtx_->Handle();
+            // The functions of release 7 know no other end than a logoff.
+            const bool logsOff = !svcCtx_->MustNotCommit || svcCtx_->Environment->OldStyle;
             if (svcCtx_->IsPooled()) {
-                svcCtx_->Check(api.OCISessionRelease(svcCtx_->Handle(), err, nullptr, 0, oci::ModeDefault));
+                if (!logsOff) {
+                    void* server = svcCtx_->GetHandleAttr(svc, oci::HandleSvcCtx, oci::AttrServer);
+                    svcCtx_->Check(api.OCIServerDetach(server, err, oci::ModeDefault));
+                }
+                constexpr uint32_t dropsSession = 1;
+                svcCtx_->Check(
+                    api.OCISessionRelease(svc, err, nullptr, 0, logsOff ? uint32_t(oci::ModeDefault) : dropsSession));
             } else {
-                svcCtx_->Check(api.OCISessionEnd(svcCtx_->Handle(), err, session_.Get(), oci::ModeDefault));
+                if (logsOff) svcCtx_->Check(api.OCISessionEnd(svc, err, session_.Get(), oci::ModeDefault));
                 if (server_) svcCtx_->Check(api.OCIServerDetach(server_.Get(), err, oci::ModeDefault));
             }
         } catch (...) { error = std::current_exception(); }
     }
     ReleaseSession();
     if (error) std::rethrow_exception(error);
+}
+
+void TOCIConnection::Drop() noexcept {
+    const TSvcCtxRef svcCtx = SvcCtx();
+    if (svcCtx && NativeConnection) svcCtx->MustNotCommit = true;
+    TQVConnection::Drop();
 }
 
 void TOCIConnection::Publish(TSvcCtxRef svcCtx) {

@@ -120,8 +120,9 @@ public:
     void Connect(const std::string& connectString = {}) override;
     // Waits for the other threads that call, connect or disconnect, which find no session afterwards. But
     // once the limit of LimitWaiting has passed, or MaxSilence, a direct session's server is abandoned,
-    // and they fail.
+    // and they fail. A logoff commits what is open; there is none after a commit or rollback that failed.
     void Disconnect() override;
+    void Drop() noexcept override;
     // Works in the session of another connection from now on, with its settings. The session
     // ends with the other one, which has to stay connected as long. None: disconnects.
     void AssignConnect(TOCIConnection* source);
@@ -307,8 +308,8 @@ private:
     std::unordered_set<std::string> lobQueries_;
 };
 
-// Disconnects every connection of the process: the module calls it at its end. REQUIRES: no other
-// thread uses one.
+// Disconnects every connection of the process: the module calls it at its end. Those without AutoCommit
+// roll back. REQUIRES: no other thread uses one.
 // Silent servers hold that up until `limit`, all together.
 void DisconnectAll(const TDeadline& limit = TDeadline::After(MaxSilence)) noexcept;
 

@@ -124,6 +124,8 @@ public:
         isPooled_ = true;
     }
     bool IsPooled() const { return isPooled_; }
+    // What is open should have been ended, and wasn't. A logoff would commit it: the session ends without.
+    std::atomic<bool> MustNotCommit = false;
     void FreeHandle();
     void* Handle() const { return service_; }
     void* ErrorHandle() const { return errorHandle_.Get(); }

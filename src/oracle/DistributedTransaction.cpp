@@ -74,7 +74,7 @@ void TOCITransaction::CallBranch(TBranch& branch, TEndCall call, uint32_t flags,
     TOCISvcCtx& svcCtx = *branch.SvcCtx;
     if (!svcCtx.Handle()) throw EError("One of the connections in the transaction is not active");
     auto lock = svcCtx.Lock();
-    const int32_t status = (svcCtx.API.*call)(svcCtx.Handle(), svcCtx.ErrorHandle(), flags);
+    const int32_t status = CallEnd(svcCtx, call, flags);
     // A prepared branch that has changed nothing is done.
     const bool isDone = next == tsPrepared && status == oci::SuccessWithInfo;
     if (!isDone) Check(branch, status);
@@ -92,8 +92,7 @@ void TOCITransaction::StartBranches() {
     const std::vector<TQVConnection*> connections = Connections();
     qualifiers_.resize(std::max(qualifiers_.size(), connections.size()));
     const TBusy busy(isBusy_);
-    Active = true;
-    transactionId_.clear();
+    Begin({});
     try {
         for (size_t i = 0; i < connections.size(); ++i)
             StartBranch(static_cast<TOCIConnection&>(*connections[i]), TBytes(qualifiers_[i]), flags);
@@ -133,6 +132,7 @@ void TOCITransaction::StartBranch(TOCIConnection& connection, TByteView qualifie
         Attach(svcCtx, nullptr);
         throw;
     }
+    std::lock_guard guard(state_);
     branches_.push_back(std::move(branch));
 }
 
@@ -184,8 +184,12 @@ void TOCITransaction::LeaveBranches(TEndCall call) noexcept {
 }
 
 void TOCITransaction::FreeBranches() {
-    for (TBranch& branch : branches_) Attach(*branch.SvcCtx, nullptr);
-    branches_.clear();
+    std::vector<TBranch> ended;
+    {
+        std::lock_guard lock(state_);
+        ended.swap(branches_);
+    }
+    for (TBranch& branch : ended) Attach(*branch.SvcCtx, nullptr);
     ResetActive();
 }
 

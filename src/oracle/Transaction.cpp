@@ -45,8 +45,7 @@ void TOCITransaction::StartTransaction() {
     }
     if (!Name.empty()) options += (options.empty() ? "NAME " : " NAME ") + TSQLInfo::QuoteLiteral(Name);
     if (!options.empty()) connection.ExecuteInternalSQL("begin SET TRANSACTION " + options + "; end;");
-    transactionId_ = AskTransactionId(true);
-    Active = true;
+    Begin(AskTransactionId(true));
 }
 
 void TOCITransaction::Commit() {
@@ -75,9 +74,22 @@ void TOCITransaction::End(bool commit) {
     }
     TOCISvcCtx& svcCtx = *session;
     auto call = svcCtx.Lock();
-    auto end = commit ? svcCtx.API.OCITransCommit : svcCtx.API.OCITransRollback;
-    const int32_t status = end(svcCtx.Handle(), svcCtx.ErrorHandle(), oci::ModeDefault);
+    const int32_t status =
+        CallEnd(svcCtx, commit ? &TOciTable::OCITransCommit : &TOciTable::OCITransRollback, oci::ModeDefault);
     if (status != oci::Success) connection.ProcessError(svcCtx, status, OnError);
+}
+
+int32_t TOCITransaction::CallEnd(TOCISvcCtx& svcCtx, TEndCall call, uint32_t flags) {
+    auto run = [&] { return (svcCtx.API.*call)(svcCtx.Handle(), svcCtx.ErrorHandle(), flags); };
+    int32_t status = run();
+    // A break that came too late for the call before ends this one. Nobody meant to stop a rollback, nor
+    // the second phase of a commit, which alone has flags.
+    const bool isDecided = call == &TOciTable::OCITransRollback || flags != oci::ModeDefault;
+    std::string text;
+    if (isDecided && status == oci::Error && GetOraError(svcCtx.Errors(), status, text) == oci::ErrorBroken)
+        status = run();
+    svcCtx.MustNotCommit = status != oci::Success && status != oci::SuccessWithInfo;
+    return status;
 }
 
 void TOCITransaction::Savepoint(const std::string& name) {
@@ -85,8 +97,23 @@ void TOCITransaction::Savepoint(const std::string& name) {
 }
 
 void TOCITransaction::RollbackToSavepoint(const std::string& name) {
-    for (TQVConnection* each : Connections())
-        each->ExecuteInternalSQL("ROLLBACK TO SAVEPOINT " + CheckIdentifier(name));
+    const std::string sql = "ROLLBACK TO SAVEPOINT " + CheckIdentifier(name);
+    for (TQVConnection* each : Connections()) RollbackTo(static_cast<TOCIConnection&>(*each), sql);
+}
+
+// The transaction goes on: what couldn't be undone would be committed with the rest, so its session ends.
+void TOCITransaction::RollbackTo(TOCIConnection& connection, const std::string& sql) {
+    const TSvcCtxRef session = connection.SvcCtx();
+    for (bool isFirst = true;; isFirst = false) {
+        try {
+            return connection.ExecuteInternalSQL(sql);
+        } catch (const EError&) {  // a hook may have changed it
+            const int code = connection.LastError();
+            if (isFirst && code == oci::ErrorBroken) continue;  // see CallEnd
+            if (code != oci::ErrorNoSavepoint && connection.IsSession(session)) connection.Drop();
+            throw;
+        }
+    }
 }
 
 std::string TOCITransaction::AskTransactionId(bool activate) {
@@ -96,24 +123,30 @@ std::string TOCITransaction::AskTransactionId(bool activate) {
 }
 
 bool TOCITransaction::DetectInTransaction(bool canActivate) {
-    if (Active && !transactionId_.empty()) {
-        if (AskTransactionId() != transactionId_) ResetActive();
+    const std::string known = KnownId();
+    if (Active && !known.empty()) {
+        if (AskTransactionId() != known) ResetActive();
     } else if (!Active && canActivate) {
-        transactionId_ = AskTransactionId();
-        Active = !transactionId_.empty();
+        const std::string found = AskTransactionId();
+        if (!found.empty()) Begin(found);
     }
     return Active;
 }
 
 void TOCITransaction::AssignConnect(TQVTransaction& source) {
     TQVTransaction::AssignConnect(source);
-    transactionId_ = static_cast<TOCITransaction&>(source).transactionId_;
+    const std::string id = static_cast<TOCITransaction&>(source).KnownId();
+    std::lock_guard lock(state_);
+    transactionId_ = id;
 }
 
 void TOCITransaction::ResetActive() {
-    if (!branches_.empty()) return;  // a session was lost; Commit or Rollback ends the others and says so
+    {
+        std::lock_guard lock(state_);
+        if (!branches_.empty()) return;  // a session was lost; Commit or Rollback ends the others and says so
+        transactionId_.clear();
+    }
     TQVTransaction::ResetActive();
-    transactionId_.clear();
 }
 
 void TOCITransaction::ResetOptions() {

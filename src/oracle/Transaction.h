@@ -59,6 +59,19 @@ private:
     // The open transaction, or else the next one.
     bool IsDistributed() const;
     void End(bool commit);
+    using TEndCall = int32_t (*TOciTable::*)(void*, void*, uint32_t);
+    // Remembers whether a logoff may commit. REQUIRES: the call's lock is held.
+    static int32_t CallEnd(TOCISvcCtx& svcCtx, TEndCall call, uint32_t flags);
+    static void RollbackTo(TOCIConnection& connection, const std::string& sql);
+    std::string KnownId() const {
+        std::lock_guard lock(state_);
+        return transactionId_;
+    }
+    void Begin(std::string id) {
+        std::lock_guard lock(state_);
+        transactionId_ = std::move(id);
+        Active = true;
+    }
     // The server opens a transaction when there is none, if it is told to.
     std::string AskTransactionId(bool activate = false);
 
@@ -70,7 +83,6 @@ private:
         TOCIHandle Handle;
         TOraTransactionState State = tsActive;
     };
-    using TEndCall = int32_t (*TOciTable::*)(void*, void*, uint32_t);
     void StartBranches();
     void StartBranch(TOCIConnection& connection, TByteView qualifier, uint32_t flags);
     void CommitBranches();
@@ -81,6 +93,7 @@ private:
     void FreeBranches();
     void CheckIdle() const;
 
+    // Only its own thread changes the branches. That, and what other threads look at, is done under state_.
     std::string transactionId_;       // of the transaction that the server has open, once asked for
     std::vector<TBytes> qualifiers_;  // by the connections' places in the list
     std::vector<TBranch> branches_;   // of the distributed transaction that is open

@@ -130,7 +130,7 @@ void TPythonConnection::Close() {
                 }
             });
         };
-        if (InTransaction()) run([&] { Rollback(); });
+        if (InTransaction()) run([&] { core_->GetInternalTransaction().Rollback(); });
         run([&] { core_->Disconnect(); });
     }
     core_.reset();

@@ -47,7 +47,7 @@ public:
     // True while the server may hold changes that nobody has committed.
     bool InTransaction() const { return !core_->AutoCommit; }
     void Commit() { core_->GetInternalTransaction().Commit(); }
-    void Rollback() { core_->GetInternalTransaction().Rollback(); }
+    void Rollback() { core_->RollbackOrDrop(); }
     // Called before every statement; true when a transaction began with it, which
     // CancelImplicitTransaction takes back after a failure.
     bool BeginImplicitTransaction();

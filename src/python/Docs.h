@@ -174,7 +174,8 @@ SYNTAX
     rollback()
 
 REMARKS
-    While `autocommit` is True, there is nothing to take back.)";
+    While `autocommit` is True, there is nothing to take back.
+    When it fails, the connection is closed, and the server takes the changes back by itself.)";
 
 inline constexpr TDocText ConnectionClearTypeCast = R"(
 Drops the conversions that `addtypecast` added to the connection.

@@ -202,6 +202,18 @@ TEST_F(DistributedTransaction, BranchesAreKnownByTheirIdentifiers) {
     EXPECT_THROW(Transaction.StartTransaction(), EError);
 }
 
+TEST_F(DistributedTransaction, EndsAsDecidedThoughABreakCameLate) {
+    Transaction.Name = "ours";
+    for (auto [end, call] :
+         {std::pair(&TOCITransaction::Rollback, "rollback"), std::pair(&TOCITransaction::Commit, "commit 1000000")}) {
+        Transaction.StartTransaction();
+        Library.Log.clear();
+        Library.Broken = call;
+        (Transaction.*end)();
+        EXPECT_EQ(std::ranges::count(Library.Log, call), 3);
+    }
+}
+
 // What is set or taken away meanwhile counts from the next one on.
 TEST_F(DistributedTransaction, EndsWhereItBegan) {
     Transaction.Name = "ours";
@@ -259,6 +271,38 @@ TEST_F(Client, TakesSessionsFromPools) {
     Connection.Connect("sales");
     Connection.Disconnect();
     EXPECT_EQ(Library.Log, (TCalls{"environment 873 1000", "get sales 1", "release"}));
+}
+
+// A logoff commits.
+TEST_F(Client, LogsOffOnlyWhenNothingHasFailedToEnd) {
+    TQVTransaction& transaction = Connection.GetInternalTransaction();
+    const struct {
+        const char* Refused;
+        std::function<void()> End;
+        bool LogsOff;
+    } cases[] = {
+        {"rollback", [&] { transaction.Rollback(); }, false},
+        {"commit 0", [&] { transaction.Commit(); }, false},
+        {"commit 0", [&] { Connection.CommitOrRollback(); }, true},
+        {"rollback", [&] { Connection.RollbackOrDrop(); }, false},
+        {"execute ROLLBACK TO SAVEPOINT a", [&] { transaction.RollbackToSavepoint("a"); }, false},
+    };
+    for (TConnectionType type : {ctDefault, ctOCIPooled}) {
+        for (auto& [refused, end, logsOff] : cases) {
+            SCOPED_TRACE(Format("%s %d", refused, int(type)));
+            Connection.ConnectionType = type;
+            Library.Connect(Connection);
+            Library.Calls.clear();
+            Library.Statuses[refused] = oci::Error;
+            Library.Errors["ROLLBACK TO SAVEPOINT a"] = {2049, "ORA-02049: timeout"};
+            EXPECT_THROW(end(), EOraError);
+            Library.Statuses.clear();
+            Connection.Disconnect();
+            const bool hasLoggedOff =
+                type == ctDefault ? std::ranges::count(Library.Calls, "logoff") > 0 : Library.Log.back() == "release";
+            EXPECT_EQ(hasLoggedOff, logsOff);
+        }
+    }
 }
 
 TEST_F(Client, FollowsTheSessionToAnotherServer) {

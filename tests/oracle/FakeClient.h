@@ -16,6 +16,7 @@ class TFakeClient : public TFakeServer {
 public:
     TCalls Log;                               // of the calls that only clients have
     std::map<std::string, int32_t> Statuses;  // what a call answers, by its line in Log
+    std::string Broken;                       // the line in Log of a call that a late break ends, once
     std::string Xid;
     void* Failover[2] = {};
     bool AsksForPieces = false;
@@ -54,18 +55,18 @@ public:
             New(svc, oci::HandleSvcCtx);
             return Note("get " + std::string(static_cast<char*>(name), size) + Format(" %d", mode));
         };
-        table_.OCISessionRelease = [](void* svc, void*, void*, uint32_t, uint32_t) -> int32_t {
+        table_.OCISessionRelease = [](void* svc, void*, void*, uint32_t, uint32_t mode) -> int32_t {
             Free(svc);
-            return Note("release");
+            return Note(mode ? "release, drop it" : "release");
         };
         table_.OCITransStart = [](void*, void*, uint32_t timeout, uint32_t flags) -> int32_t {
             return Note(Format("start %d %x", timeout, flags));
         };
         table_.OCITransPrepare = [](void*, void*, uint32_t) -> int32_t { return Note("prepare"); };
-        table_.OCITransCommit = [](void*, void*, uint32_t flags) -> int32_t {
-            return Note(Format("commit %x", flags));
+        table_.OCITransCommit = [](void*, void* err, uint32_t flags) -> int32_t {
+            return Note(Format("commit %x", flags), err);
         };
-        table_.OCITransRollback = [](void*, void*, uint32_t) -> int32_t { return Note("rollback"); };
+        table_.OCITransRollback = [](void*, void* err, uint32_t) -> int32_t { return Note("rollback", err); };
         table_.OCITransDetach = [](void*, void*, uint32_t) -> int32_t { return Note("detach"); };
         auto attrSet = table_.OCIAttrSet1;
         static auto setBefore = attrSet;
@@ -118,6 +119,10 @@ public:
                 return oci::Success;
             }
             if (type == oci::HandleStmt && attribute == oci::AttrRowId) return oci::Success;
+            if (type == oci::HandleSvcCtx && attribute == oci::AttrServer) {
+                Store<void*>(value, target);
+                return oci::Success;
+            }
             if (type == oci::HandleEnv && attribute == oci::AttrEnvUtf16) {
                 Store<uint8_t>(value, 1);
                 return oci::Success;
@@ -154,8 +159,12 @@ private:
     uint32_t fetched_ = 0;
     std::set<void*> cached_;  // statements that sessions may leave behind
 
-    static int32_t Note(const std::string& line) {
+    static int32_t Note(const std::string& line, void* err = nullptr) {
         client->Log.push_back(line);
+        if (err && line == client->Broken) {
+            client->Broken.clear();
+            return Fail(err, 1013, "ORA-01013: user requested cancel of current operation");
+        }
         auto found = client->Statuses.find(line);
         return found == client->Statuses.end() ? int32_t(oci::Success) : found->second;
     }

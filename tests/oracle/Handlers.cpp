@@ -164,6 +164,26 @@ TEST(SharedSession, MayBeBrokenWhileItComesAndGoes) {
     breaker.join();
 }
 
+TEST(SharedSession, MayBeCommittedWhileItComesAndGoes) {
+    TFakeServer server;
+    TOCIConnection connection;
+    connection.Direct = true;
+    std::atomic<bool> hasEnded = false;
+    std::thread committer([&] {
+        while (!hasEnded) {
+            try {
+                connection.GetInternalTransaction().Commit();
+            } catch (const EError&) {}  // there is no session
+        }
+    });
+    for (int i = 0; i < 5000; ++i) {
+        connection.Connect();
+        connection.Disconnect();
+    }
+    hasEnded = true;
+    committer.join();
+}
+
 // Who disconnects waits for the calls of other threads; those can still be broken.
 TEST(SharedSession, MayBeBrokenWhileSomebodyDisconnects) {
     TFakeBreaks server;

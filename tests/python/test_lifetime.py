@@ -113,6 +113,19 @@ cursor.fetchone()
                 self.assertEqual((done.returncode, done.stderr), (0, ""))
 
 
+    def test_leaving_commits_nothing(self):
+        self.table("a number")
+        program = f"""
+import ctypes, sys
+sys.path[:0] = {sys.path!r}
+import oracle
+connection = oracle.connect(**{parameters(self.server)!r}, Autocommit=False)
+connection.cursor().execute("insert into t values (1)")
+ctypes.pythonapi.Py_IncRef(ctypes.py_object(connection))  # never freed
+"""
+        subprocess.run([sys.executable, "-c", program], check=True, timeout=60)
+        self.assertEqual(self.query("select a from t"), [])
+
     def test_a_forked_process_leaves_the_sessions_alone(self):
         program = f"""
 import os, sys, warnings

@@ -1,5 +1,6 @@
 """What is committed when, also through a pool."""
 
+import contextlib
 import time
 import unittest
 
@@ -52,6 +53,22 @@ class TransactionsTest(DatabaseTest):
         self.insert(2, connection)
         del connection
         self.assertEqual(self.committed(), [])
+
+    def test_work_that_cant_be_rolled_back_is_never_committed(self):
+        for code in 1013, 2049:     # a break that comes too late, and a server that refuses for good
+            for end in "close", "rollback", "autocommit", "":
+                with self.subTest(code=code, end=end):
+                    connection = self.connect(Autocommit=False)
+                    self.insert(1, connection)
+                    connection.cursor().execute(f"begin standin.refuse({code}, 1); end;")
+                    with contextlib.suppress(oracle.Error):
+                        if end == "autocommit":
+                            connection.rollback()
+                            connection.autocommit = True
+                        elif end:
+                            getattr(connection, end)()
+                    del connection
+                    self.assertEqual(self.committed(), [])
 
     def test_a_failed_first_statement_leaves_nothing_behind(self):
         self.connection.autocommit = False
