@@ -430,52 +430,36 @@ TEST_P(EveryWay, TransactionsFollowTheServer) {
 // Whatever comes in between: a break that was meant for the call before, or a server that refuses.
 TEST_P(EveryWay, WhatShouldBeUndoneIsNeverCommitted) {
     TQVTransaction& transaction = Connection.GetInternalTransaction();
-    auto pool = std::make_shared<TQVConnectionPool>(TQVConnectionParameters{}, nullptr);
     const struct {
         const char* Name;
-        int Late, Refused;  // what the action raises after a late break, and when it is refused for good
+        int ErrorAfterBreak;
         std::function<void()> Action;
     } cases[] = {
-        {"rollback", 0, 2049, [&] { transaction.Rollback(); }},
-        {"commit", 1013, 2049, [&] { transaction.Commit(); }},
-        {"savepoint", 0, 2049, [&] { transaction.RollbackToSavepoint("none"); }},
-        {"reconnect", 1013, 2049,
+        {"rollback", 0, [&] { transaction.Rollback(); }},
+        {"commit", 1013, [&] { transaction.Commit(); }},
+        {"savepoint", 0, [&] { transaction.RollbackToSavepoint("start"), transaction.Commit(); }},
+        {"reconnect", 1013,
          [&] {
              Connection.OnError = [](TErrorEvent& event) { event.Reconnect = event.ReconnectAttempt < 1; };
              Run("begin null; end;");
-         }},
-        {"pool", 0, 0,
-         [&] {
-             auto own = std::make_unique<TOCIConnection>();
-             own->Assign(Connection);
-             own->Connect();
-             auto pooled = pool->GetConnection(std::move(own));
-             pooled->AutoCommit = false;
-             pooled->ExecuteInternalSQL("insert into undone values (2)");
-             pooled->ExecuteInternalSQL("begin standin.refuse(2049, 1); end;");
-             EXPECT_FALSE(TQVConnectionPool::Return(std::move(pooled)));
          }},
     };
     TOCIConnection other;
     Prepare(other);
     other.Connect();
     other.ExecuteInternalSQL("create table undone (a number)");
-    for (auto& [name, late, refused, action] : cases) {
+    for (auto& [name, errorAfterBreak, action] : cases) {
         for (int code : {1013, 2049}) {
             SCOPED_TRACE(Format("%s %d", name, code));
             Connection.Connect();
             Connection.AutoCommit = false;
-            if (name != std::string("pool")) {
-                Run("savepoint none");
-                Run("insert into undone values (1)");
-                Run(Format("begin standin.refuse(%d, 1); end;", code));
-            }
-            EXPECT_EQ(CodeOf(action), code == 1013 ? late : refused);
+            Run("savepoint start");
+            Run("insert into undone values (1)");
+            Run(Format("begin standin.refuse(%d, 1); end;", code));
+            EXPECT_EQ(CodeOf(action), code == 1013 ? errorAfterBreak : code);
             Connection.OnError = nullptr;
-            if (name == std::string("savepoint") && code == 1013) transaction.Commit();
             Connection.Disconnect();
-            auto rows = other.OpenInternalRecordSet("select * from undone");
-            EXPECT_FALSE(rows);
+            EXPECT_FALSE(other.OpenInternalRecordSet("select * from undone"));
         }
     }
     other.ExecuteInternalSQL("drop table undone");

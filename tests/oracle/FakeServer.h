@@ -2,6 +2,7 @@
 // was asked. Everything runs in this process; what would cost a round trip is counted.
 #pragma once
 
+#include <atomic>
 #include <cstring>
 #include <functional>
 #include <list>
@@ -70,7 +71,7 @@ public:
     std::map<std::pair<int, int>, std::string> Attributes;  // set on handles: (handle type, attribute)
     std::vector<uint32_t> ExecuteModes;
     void* IOHandler = nullptr;
-    int LiveHandles = 0;
+    std::atomic<int> LiveHandles = 0;
     int Attached = 0;  // server handles
     int BindCount = 0;
     std::map<std::string, int> BindTypes;  // by name: the last external type

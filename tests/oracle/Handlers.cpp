@@ -165,7 +165,11 @@ TEST(SharedSession, MayBeBrokenWhileItComesAndGoes) {
 }
 
 TEST(SharedSession, MayBeCommittedWhileItComesAndGoes) {
-    TFakeServer server;
+    struct TCommits : TFakeServer {
+        TCommits() {
+            table_.OCITransCommit = [](void*, void*, uint32_t) -> int32_t { return oci::Success; };
+        }
+    } server;
     TOCIConnection connection;
     connection.Direct = true;
     std::atomic<bool> hasEnded = false;
