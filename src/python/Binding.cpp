@@ -346,8 +346,6 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
             break;
         case fdtString:
             if (kind == ptUnicode) return param.SetItemText(row, Utf8(value));
-            // All digits, however many.
-            if (kind == ptLong) return param.SetItemText(row, Utf8(Check(PyObject_Str(value)).Get()));
             break;
         case fdtBytes:
             if (IsBytes(kind)) return param.SetItemBytes(row, BytesOf(value, kind));
@@ -376,6 +374,9 @@ void StoreValue(TOCICommand& command, TOraParamDesc& param, int32_t row, PyObjec
             return param.SetItemNull(row, false);
         }
     }
+    // All digits, however many.
+    if (kind == ptLong && (IsTextType(type) || IsLobType(type) || IsLongType(type)))
+        return param.SetItemValue(row, Utf8(Digits(value).Get()));
     // The types of described parameters: the parameter converts.
     const bool converts = type != fdtInt64 && type != fdtFloat && type != fdtString && type != fdtBytes &&
                           type != fdtSQLTimeStamp && type != fdtDate && type != fdtTime && type != fdtBoolean;

@@ -222,7 +222,11 @@ int InitConnection(PyObject* self, PyObject* args, PyObject* keywords) {
             if (value == Py_None) continue;
             if (Utf8(name).find_first_of(";=\"") != std::string_view::npos)
                 throw EConnectionStringError(Format("Connection parameter name is unknown: %s", Utf8(name)));
-            PyRef valueText = Check(PyObject_Str(value));
+            // A member of an Enum of texts or numbers means its value.
+            const TPythonType kind = GetPythonType(value);
+            PyRef valueText = kind == ptUnicode ? PyRef::Borrow(value)
+                              : kind == ptLong  ? Digits(value)
+                                                : Check(PyObject_Str(value));
             if (!text.empty()) text += ';';
             text.append(Utf8(name)) += "=\"";
             for (char c : Utf8(valueText.Get())) text.append(c == '"' ? 2 : 1, c);

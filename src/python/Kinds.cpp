@@ -72,6 +72,12 @@ std::string_view Utf8(PyObject* text) {
     return {data, size_t(size)};
 }
 
+PyRef Digits(PyObject* number) {
+    constexpr Py_ssize_t longest = 3700;  // bytes; longer ones the interpreter converts by Python code
+    if (PyLong_AsNativeBytes(number, nullptr, 0, -1) > longest) throw EError("invalid parameter value");
+    return Check(PyNumber_ToBase(number, 10));
+}
+
 namespace {
 
 // A dict of what dict() takes for a mapping, a tuple of whatever else can be gone through.

@@ -46,6 +46,10 @@ void InitKinds();
 // interpreter's error.
 std::string_view Utf8(PyObject* text);
 
+// An int's decimal digits as a str. No Python code runs, also for subclasses such as an Enum's. EError
+// "invalid parameter value" for one of more than about 8,900 digits.
+PyRef Digits(PyObject* number);
+
 // Values given in any container as a tuple, list or dict: these as they are, other mappings
 // and iterables read into one, any other value alone in one. EError "unsupported value type"
 // for an object that is none of these, and for a set where the order counts. Reading runs

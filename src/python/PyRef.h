@@ -6,6 +6,9 @@
 #include <structmember.h>  // before CPython 3.12 it relies on Python.h
 #if PY_VERSION_HEX < 0x030D0000
 #define Py_IsFinalizing _Py_IsFinalizing
+inline Py_ssize_t PyLong_AsNativeBytes(PyObject* number, void*, Py_ssize_t, int) {
+    return Py_ssize_t(_PyLong_NumBits(number) / 8 + 1);  // asked for the size only
+}
 #endif
 #if PY_VERSION_HEX < 0x030C0000
 inline PyObject* PyErr_GetRaisedException() {

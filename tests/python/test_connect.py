@@ -1,5 +1,6 @@
 """Connecting: wrong addresses and passwords, strange peers, signals, threads, encryption."""
 
+import enum
 import os
 import signal
 import subprocess
@@ -68,6 +69,11 @@ class RefusedTest(DatabaseTest):
                             Server=f"(DESCRIPTION={data})", **user)
         self.assert_refused("-1", "NET: Service unavailable\r<Host = 127.0.0.1:1,127.0.0.1:1>",
                             Server=f"(DESCRIPTION={dead}{dead}{data})", **user)
+
+    def test_members_of_enums_stand_for_their_values(self):
+        port = enum.Enum("Port", {"DATABASE": self.server.port}, type=int).DATABASE
+        user = enum.Enum("User", {"OWNER": self.server.user}, type=str).OWNER
+        self.connect(Port=port, UserName=user).close()
 
     def test_a_proxy(self):
         with launch.Proxy() as proxy:

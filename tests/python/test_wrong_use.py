@@ -6,6 +6,7 @@ import datetime
 import decimal
 import gc
 import random
+import sys
 import unittest
 import warnings
 
@@ -107,6 +108,32 @@ class WrongUseTest(DatabaseTest):
                     run(cursor, values({"cursor": cursor, "connection": connection}[closes].close))
         self.cursor.execute(insert, values(lambda: self.cursor.execute("select 1 from dual")))
         self.assertEqual(self.query("select a, b from t"), [(1, "x")])
+
+    def test_an_int_is_text_by_its_digits(self):
+        """Whatever its class makes of it, for that runs in the middle of the call."""
+        class Closing(int):
+            def __str__(self):
+                self.cursor.close()
+                return "closed"
+
+            __repr__ = __format__ = __str__
+
+        self.table("a varchar2(4000), c clob")
+        self.cursor.execute("create or replace procedure same(a in out varchar2, c in out clob) is begin a := a; end;")
+        for number in 1, -10**30:
+            value = Closing(number)
+            value.cursor = self.cursor
+            text = str(number)
+            for other in "text", "x" * 5000:
+                self.cursor.executemany("insert into t values (:a, :c)", [("a", other), (value, value), (value, other)])
+                self.assertEqual(self.query("select a, c from t"), [("a", other), (text, text), (text, other)])
+                self.cursor.execute("delete from t")
+            self.assertEqual(self.cursor.callproc("same", (value, value)), (text, text))
+        limit = sys.get_int_max_str_digits()
+        self.addCleanup(sys.set_int_max_str_digits, limit)
+        sys.set_int_max_str_digits(0)       # the interpreter's own Python code would run
+        with self.assertRaisesRegex(oracle.OperationalError, "invalid parameter value"):
+            self.cursor.executemany("insert into t values (:a, null)", [("a",), (10**10000,)])
 
     def test_rows_of_a_cursor_may_be_its_own_parameters(self):
         self.table("a number(9)")
