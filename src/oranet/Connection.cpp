@@ -58,6 +58,11 @@ std::string GetDescriptorValue(std::string_view text, std::string_view name) {
     return {};
 }
 
+std::string_view WithoutBrackets(std::string_view host) {
+    host = Trim(host);
+    return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
+}
+
 std::string BuildConnectDescriptor(const TNetServerAddress& address, int port) {
     std::string text =
         Format("(DESCRIPTION=(ADDRESS=(PROTOCOL=%s)(HOST=%s)(PORT=%d))(CONNECT_DATA=", AsciiUpper(address.Protocol),
@@ -129,7 +134,7 @@ void TTNSConnection::Connect(TNetServerAddress address, int port) {
             size_t zero = redirect.find('\0');
             std::string target = redirect.substr(0, zero);
             if (target.empty()) throw EError("Invalid redirect adress");
-            address.Host = GetDescriptorValue(target, "HOST");
+            address.Host = WithoutBrackets(GetDescriptorValue(target, "HOST"));
             port = PortNumber(GetDescriptorValue(target, "PORT"));
             std::string sid = GetDescriptorValue(target, "SID"), service = GetDescriptorValue(target, "SERVICE_NAME");
             if (!sid.empty() || !service.empty()) {

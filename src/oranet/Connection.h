@@ -31,6 +31,8 @@ std::string BuildConnectDescriptor(const TNetServerAddress& address, int port);
 // The value behind the first "NAME=" of a descriptor, up to the next ")"; "" when there
 // is none. The name is upper case; the text's own case doesn't matter.
 std::string GetDescriptorValue(std::string_view text, std::string_view name);
+// A host as transports want it: IPv6 addresses may stand in square brackets.
+std::string_view WithoutBrackets(std::string_view host);
 
 class TTNSConnection : public TTtcStream {
 public:

@@ -36,7 +36,7 @@ std::vector<TNetServerAddress> ParseHostAddress(std::string_view text) {
     std::vector<TNetServerAddress> result;
     for (size_t i = 0; i < hosts.size(); i++) {
         TNetServerAddress& address = result.emplace_back(common);
-        if (!hosts[i].empty()) address.Host = hosts[i];
+        if (auto host = WithoutBrackets(hosts[i]); !host.empty()) address.Host = host;
         std::string own = i < ports.size() ? ports[i] : ports.size() == 1 ? ports[0] : "";
         if (!own.empty()) address.Port = own;
     }
@@ -125,7 +125,7 @@ private:
                              : name == "HOST"               ? &address->Host
                              : name == "PORT"               ? &address->Port
                                                             : nullptr;
-        if (name == "HOST" && value.starts_with('[') && value.ends_with(']')) value = value.substr(1, value.size() - 2);
+        if (name == "HOST") value = std::string(WithoutBrackets(value));
         if (field && !value.empty()) *field = std::move(value);
     }
 

@@ -32,7 +32,8 @@ void TDirectServerInfo::SetServerName(std::string_view text) {
     std::string_view last, port;
     if (cut(last) && !cut(port) && !last.starts_with('/')) std::swap(last, port);
 
-    if (text.size() > 2 && text.front() == '[' && text.back() == ']') text = text.substr(1, text.size() - 2);
+    if (text.size() > 2 && text.front() == '[' && text.find(']') == text.size() - 1)
+        text = text.substr(1, text.size() - 2);
     Host = text;
     Port = port;
     if (last.find('=') != last.npos) {
@@ -55,7 +56,7 @@ std::string TDirectServerInfo::GetServerName() const {
     if (!Port.empty()) result = ":" + Port + result;
     else if (!result.empty()) result = ":1521" + result;
 
-    bool bare = Host.find(':') != Host.npos && Host.front() != '[';
+    bool bare = Host.find(':') != Host.npos && Host.find('[') == Host.npos;
     if (!Host.empty()) result = (bare ? "[" + Host + "]" : Host) + result;
     else if (!result.empty()) result = "localhost" + result;
 

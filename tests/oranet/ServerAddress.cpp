@@ -27,6 +27,9 @@ TEST(ServerAddress, ReadsEveryForm) {
         {"h1,h2,h3:1600/svc", "TCP h1 1600 |svc||; TCP h2 1600 |svc||; TCP h3 1600 |svc||; "},
         {"h1,h2:1521,1522,1523/svc", "TCP h1 1521 |svc||; TCP h2 1522 |svc||; "},
         {"[::1]:1522/svc", "TCP ::1 1522 |svc||; "},
+        {"[::1],[::2]", "TCP ::1 1521 orcl|||; TCP ::2 1521 orcl|||; "},
+        {"tcps://[::1], h2, [::3]:1600/svc", "tcps ::1 1600 |svc||; tcps h2 1600 |svc||; tcps ::3 1600 |svc||; "},
+        {"h1,[::2]:1521,1522:X", "TCP h1 1521 X|||; TCP ::2 1522 X|||; "},
         {"(DESCRIPTION=(ADDRESS_LIST=(ADDRESS=(PROTOCOL=TCP)(HOST=a)(PORT=1522))(ADDRESS=(PROTOCOL=IPC)(KEY=x)))"
          "(CONNECT_DATA=(SERVICE_NAME= my svc )(SERVER=DEDICATED)))",
          "TCP a 1522 |my svc|DEDICATED|; "},

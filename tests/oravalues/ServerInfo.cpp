@@ -21,6 +21,8 @@ TEST(ServerInfo, ReadsAndWritesItsParts) {
                  {"tcps://dbhost:2484/sales", "tcps", "dbhost", "2484", "", "sales", "tcps://dbhost:2484/sales"},
                  {"[::1]", "", "::1", "", "", "", "[::1]"},
                  {"[fe80::1]:1522/sales", "", "fe80::1", "1522", "", "sales", "[fe80::1]:1522/sales"},
+                 {"[::1],[::2]:1522/sales", "", "[::1],[::2]", "1522", "", "sales", "[::1],[::2]:1522/sales"},
+                 {"db1,[::2]/sales", "", "db1,[::2]", "", "", "sales", "db1,[::2]:1521/sales"},
                  {"", "", "", "", "", "", ""}};
     for (auto& item : cases) {
         SCOPED_TRACE(item.Text);
