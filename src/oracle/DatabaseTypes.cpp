@@ -89,12 +89,14 @@ const TFetchRule FetchRules[] = {
      fdtInt64,
      {10, 18, 0, 0}},
     // More digits than an integer holds, or a fraction: converted value by value.
-    {{dbtNumber}, {fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64, fdtUInt64}, fdtNumber},
+    {{dbtNumber, dbtFloat},
+     {fdtInt8, fdtUInt8, fdtInt16, fdtUInt16, fdtInt32, fdtUInt32, fdtInt64, fdtUInt64},
+     fdtNumber},
     {{dbtNumber}, {fdtFloat, fdtCurrency, fdtSingle}, fdtFloat},
     {{dbtNumber}, {fdtBCD}, fdtBCD, {-1, 14, -1, 4}},
     {{dbtNumber}, {fdtBCD}, fdtFMTBCD},
     {{dbtNumber}, {fdtFMTBCD, fdtNumber}, 0},
-    {{dbtNumber}, {fdtString, fdtExtString, fdtWideString, fdtExtWideString}, fdtNumber},  // all digits
+    {{dbtNumber, dbtFloat}, {fdtString, fdtExtString, fdtWideString, fdtExtWideString}, fdtNumber},  // all digits
     {{dbtBinaryFloat}, {fdtFloat, fdtSingle}, 0},
     {{dbtFloat, dbtBinaryFloat, dbtBinaryDouble}, {fdtNumber}, 0},
     {{dbtTimeStamp, dbtTimeStampTZ, dbtTimeStampLTZ}, {fdtDate, fdtTime, fdtDateTime}, fdtDateTime},

@@ -11,6 +11,7 @@
 #include "oracle/DataTypes.h"
 #include "oravalues/Interval.h"
 #include "oravalues/Number.h"
+#include "typemap/Numbers.h"
 
 namespace lumaris {
 
@@ -19,6 +20,12 @@ namespace {
 TByteView SourceNumber(const TConvertInfo& info) { return OCINumberBytes(info.Source); }
 
 // --- NUMBER to the others ---
+
+// Of a NUMBER asked for as an integer the fraction is dropped. A FLOAT is refused, as other floats are.
+TConvertStatus WithoutFraction(const TConvertInfo& info) {
+    constexpr int32_t scaleOfFloats = 127;
+    return info.SourceScale == scaleOfFloats ? csFractionTruncated : csSuccess;
+}
 
 // T is the value's range, TSlot what a record holds for it.
 template <class T, class TSlot>
@@ -34,13 +41,18 @@ TConvertStatus ToInteger(TConvertInfo& info) {
         if (!info.IgnoreConvertErrors) return csValueOutOfRange;
         value = int64_t(isNegative ? TLimits::min() : TLimits::max());
     }
-    Store<TSlot>(info.Dest, TSlot(value));
-    return fits ? csSuccess : csValueOutOfRange;
+    const TConvertStatus status = !fits                          ? csValueOutOfRange
+                                  : fit == TNumberFit::Truncated ? WithoutFraction(info)
+                                                                 : csSuccess;
+    if (status == csSuccess || info.IgnoreConvertErrors) Store<TSlot>(info.Dest, TSlot(value));
+    return status;
 }
 
 TConvertStatus ToUInt64(TConvertInfo& info) {
     std::string text = TOCINumber::ToText(SourceNumber(info));
-    text.resize(std::min(text.size(), text.find('.')));
+    const size_t point = std::min(text.size(), text.find('.'));
+    const TConvertStatus status = point < text.size() ? WithoutFraction(info) : csSuccess;
+    text.resize(point);
     uint64_t value = 0;
     const char* end = text.data() + text.size();
     // ".5" and "-.5" have no whole digits.
@@ -50,8 +62,9 @@ TConvertStatus ToUInt64(TConvertInfo& info) {
         if (!info.IgnoreConvertErrors) return csValueOutOfRange;
         value = text.starts_with('-') ? 0 : UINT64_MAX;
     }
+    if (fits && status != csSuccess && !info.IgnoreConvertErrors) return status;
     Store<uint64_t>(info.Dest, value);
-    return fits ? csSuccess : csValueOutOfRange;
+    return fits ? status : csValueOutOfRange;
 }
 
 template <class T>
@@ -143,9 +156,18 @@ TConvertStatus StoreText(TConvertInfo& info, std::string text, TConvertStatus if
 
 template <class TChar, TPlace Place>
 TConvertStatus ToTextType(TConvertInfo& info) {
-    std::string text = NumberToText(SourceNumber(info));
-    bool losesPlacesOnly = text.find('.') <= size_t(std::max(info.DestLen, 0));
-    return StoreText<TChar, Place>(info, std::move(text), losesPlacesOnly ? csFractionTruncated : csValueOverflow);
+    const TByteView number = SourceNumber(info);
+    std::string text = NumberToText(number);
+    TConvertStatus status = csSuccess;
+    if (const size_t room = size_t(info.DestLen); info.DestLen >= 0 && text.size() > room) {
+        // Cut before its point, or down to zeros, it would be another number: "1E30" isn't.
+        if (text.find('.') > room || text.find_first_of("123456789") >= room)
+            text = DoubleToText(TOCINumber::ToReal(number));
+        status = FitNumberText(text, info.DestLen);
+        if (status != csSuccess && !info.IgnoreConvertErrors) return status;
+    }
+    StoreText<TChar, Place>(info, std::move(text), status);
+    return status;
 }
 
 template <int Type, class TChar>

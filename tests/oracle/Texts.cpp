@@ -56,6 +56,44 @@ TEST(ValueConverters, InfiniteNumbersHaveNoDecimal) {
     EXPECT_EQ(converters, 2);
 }
 
+TEST(ValueConverters, NumbersThatDontFitAreCutOrRefused) {
+    constexpr int32_t scaleOfNumbers = 39, scaleOfFloats = 127;
+    const struct {
+        const char* Number;
+        uint16_t Type;
+        int32_t Scale;
+        const char* Cut;
+        TConvertStatus Status;
+    } cases[] = {
+        {"1e20", fdtString, scaleOfNumbers, "1E20", csSuccess},
+        {"-0.0000001", fdtString, scaleOfFloats, "-1E-7", csSuccess},
+        {"123.456789", fdtString, scaleOfNumbers, "123.45", csFractionTruncated},
+        {"123456789012", fdtString, scaleOfFloats, "123456", csValueOverflow},
+        {"-2.5", fdtInt64, scaleOfNumbers, "-2", csSuccess},
+        {"-2.5", fdtInt64, scaleOfFloats, "-2", csFractionTruncated},
+        {"2.5", fdtUInt64, scaleOfFloats, "2", csFractionTruncated},
+    };
+    for (const auto& c : cases) {
+        const auto& converter = *std::ranges::find_if(ValueConverters(), [&](const TOnDemandConverter& each) {
+            return each.SourceDataType == fdtNumber && each.DestDataType == c.Type;
+        });
+        const TOCINumberValue number = TOCINumber::FromText(c.Number);
+        for (const bool ignore : {false, true}) {
+            char text[40] = {};
+            TConvertInfo info;
+            info.Source = &number;
+            info.SourceScale = c.Scale;
+            info.Dest = text;
+            info.DestLen = 6;
+            info.IgnoreConvertErrors = ignore;
+            EXPECT_EQ(converter.GetConverter(info), c.Status) << c.Number;
+            if (ignore || c.Status == csSuccess) {
+                EXPECT_EQ(c.Type == fdtString ? text : std::to_string(Load<int64_t>(text)), c.Cut);
+            }
+        }
+    }
+}
+
 TEST(Command, FindsParameters) {
     struct {
         const char* Text;

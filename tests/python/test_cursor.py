@@ -199,13 +199,13 @@ class CursorTest(DatabaseTest):
                 self.cursor.addtypecast(*arguments)
 
     def test_numbers_cast_to_text_and_int_keep_all_digits(self):
-        self.table("n number(38)")
-        self.cursor.execute("insert into t values (12345678901234567890123456789012345678)")
-        self.cursor.addtypecast("N", str)
-        self.assertEqual(self.query("select n from t"), [("12345678901234567890123456789012345678",)])
-        self.cursor.cleartypecast()
-        self.cursor.addtypecast("N", int)
-        self.assertEqual(self.query("select n from t"), [(12345678901234567890123456789012345678,)])
+        self.table("n number(38), f float")
+        number = 12345678901234567890123456789012345678
+        self.cursor.execute(f"insert into t values ({number}, {number})")
+        for kind in str, int:
+            self.cursor.cleartypecast()
+            self.cursor.addtypecast(["N", "F"], kind)
+            self.assertEqual(self.query("select n, f from t"), [(kind(number),) * 2])
 
     def test_rows_keep_the_casts_that_they_were_read_with(self):
         for owner in (self.cursor, self.connection):
