@@ -5,7 +5,8 @@
 
 namespace lumaris {
 
-ENetError::ENetError(int code) : EError(Format("Net error %d", code)), code_(code) {}
+ENetError::ENetError(int code, std::string_view cause)
+    : EError(Format("Net error %d%s%s", code, cause.empty() ? "" : ": ", cause)), code_(code) {}
 
 EProtocolError::EProtocolError(int code) : EDBError(code, Format("Unknown error %d", code)) {}
 

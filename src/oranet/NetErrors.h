@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "base/Errors.h"
 
@@ -12,7 +13,8 @@ namespace lumaris {
 // system's own. Code 0 stands for a lost writer.
 class ENetError : public EError {
 public:
-    explicit ENetError(int code);  // "Net error %d"
+    // "Net error %d", with the cause behind a colon if there is one
+    explicit ENetError(int code, std::string_view cause = {});
     int Code() const { return code_; }
 
 private:

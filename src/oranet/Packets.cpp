@@ -194,9 +194,9 @@ TPacketStream::TPacket TPacketStream::ReceivePacket() {
     bool isLong = negotiator_->AcceptVersion() > ShortLengthVersion;
     size_t length = isLong ? LoadBE<uint32_t>(header) : LoadBE<uint16_t>(header);
     uint8_t type = header[4];
-    if (type > LastPacketType) throw ENetError(204);
-    if (length > DefaultTDU) throw ENetError(203);
-    if (length < HeaderSize) throw ENetError(207);
+    // Mostly a server of another kind, such as a web or an SSH server.
+    int wrong = type > LastPacketType ? 204 : length > DefaultTDU ? 203 : length < HeaderSize ? 207 : 0;
+    if (wrong) throw ENetError(wrong, "the server doesn't speak Oracle's protocol");
     Fill(length);
 
     uint8_t* packet = &receive_[nextPacket_];

@@ -434,12 +434,17 @@ TOraParamDesc& Param(TOCICommand& command, size_t index) {
 }  // namespace
 
 TParamRows::TParamRows(PyObject* container, bool many) : IsMany(many), IsNone(!many && container == Py_None) {
+    PyRef runs;
+    try {
+        runs = ReadContainer(container, !many);
+    } catch (const EError&) {
+        RaiseWithNote(Format("The %s are of type `%s`", many ? "rows" : "parameters", Py_TYPE(container)->tp_name));
+    }
     if (!many) {
-        Runs.push_back(ReadContainer(container));
+        Runs.push_back(std::move(runs));
         FindNotATime();
         return;
     }
-    PyRef runs = ReadContainer(container, false);
     if (PyDict_Check(runs.Get())) runs = Check(PyDict_Values(runs.Get()));
     // An iterator among the items may change the list that they stand in.
     for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(runs.Get()); ++i) {

@@ -88,7 +88,9 @@ class RefusedTest(DatabaseTest):
         self.assertNotIn("database", str(caught.exception))
 
     def test_peers_that_are_no_listeners(self):
-        for answer, text in ((b"HTTP/1.1 400 Bad Request\r\n\r\n", "NET: Net error 204"),
+        foreign = "NET: Net error {}: the server doesn't speak Oracle's protocol"
+        for answer, text in ((b"HTTP/1.1 400 Bad Request\r\n\r\n", foreign.format(204)),
+                             (b"\0\0\x12\4\0\0\0\0", foreign.format(207)),     # HTTP/2
                              (b"\0\x20\0\0", "NET: Connection timed out"), (b"", "NET: Connection timed out")):
             with subprocess.Popen([sys.executable, "-c", PEER, answer.hex()], stdout=subprocess.PIPE, text=True) as peer:
                 try:

@@ -142,6 +142,8 @@ class ValuesTest(DatabaseTest):
                  (self.cursor.executemany, [(1, "a"), (3, math.nan)], "`second` in rows[1] is of type `float`"),
                  (self.cursor.executemany, [(1, 2), (3, object())], "`second` in rows[1] is of type `object`"),
                  (self.cursor.executemany, [(1, 2), {1, 2}], "rows[1] is of type `set`"),
+                 (self.cursor.executemany, memoryview(b"ab"), "The rows are of type `memoryview`"),
+                 (self.cursor.execute, {1, 2}, "The parameters are of type `set`"),
                  (lambda *_: self.query("select 1 a, interval '1' day b from dual"), (), "column `B`")]
         for call, values, place in cases:
             with self.subTest(place), self.assertRaises(oracle.OperationalError) as caught:
