@@ -128,7 +128,7 @@ ARGUMENTS
     target    a database type code, a column name, an item of `cursor.description`, a tuple or
               list of these, a type object such as `oracle.NUMBER`, or a dict {name or code: type}
     type      int, float, bool, str, bytes, `oracle.binary`, `datetime.date`, `datetime.time` or
-              `datetime.datetime`; or a number: text of at most so many characters
+              `datetime.datetime`; or a number: text of at most so many bytes in UTF-8
 
 REMARKS
     Counts for the queries to come: of a cursor, or of all cursors of a connection, where a cursor's
