@@ -611,7 +611,8 @@ class Expressions(Cursor):
     def f_anydata_convertobject(self, value):
         return Expression(f"any_(108, {value.sql}, {literal(value.type.name)})", ANYDATA)
 
-    f_anydata_convertcollection = f_anydata_convertobject
+    def f_anydata_convertcollection(self, value):
+        return Expression(f"any_(122, {value.sql}, {literal(value.type.name)})", ANYDATA)
 
     def f_object_text(self, value):
         """The value of an object in words, for tests."""

@@ -128,7 +128,7 @@ class Codec:
         if type.kind == "object":
             found = self.definition_of(type, value)
             if isinstance(value, bytes):
-                return value
+                return self.opaque(value) if found.kind == "opaque" else value
             if found.kind == "object":
                 plain = found.final and not found.parent
                 prefix = b"" if plain else b"\x11\x05" + found.oid
@@ -148,12 +148,16 @@ class Codec:
                 data += b"\xfd" if embedded else b"\xff"
             elif embedded:
                 value = self.read(attribute.type, value) if isinstance(value, bytes) else value
-                data += self.attributes(self.definition(attribute.type), value)
+                inner = self.attributes(self.definition(attribute.type), value)
+                data += (b"\xfc\0" if inner[0] in b"\xfc\xfd" else b"") + inner
             else:
                 data += self.sized(self.write(attribute.type, value))
         return data
 
     def opaque(self, data):
+        """The image of an opaque value, which may be one already."""
+        if data[:2] == b"\x85\1":
+            return data
         size = len(data) + 3
         return b"\x85\1" + self.length(size if size <= 245 else size + 4) + data
 
@@ -200,6 +204,8 @@ class Codec:
                     r.at += 1
                     row.append(None)
                 else:
+                    if r.data[r.at] == 0xFC:
+                        r.raw(2)
                     row.append(self.read_attributes(self.definition(attribute.type), r))
             else:
                 row.append(self.read_sized(attribute.type, r))
@@ -219,7 +225,7 @@ class Codec:
         if found.kind == "opaque":
             if found.name == "ANYDATA" and value[:2] == b"\1\1":
                 value = self.kept_any(value)
-            return self.opaque(value) if isinstance(value, bytes) and value[:2] != b"\x85\1" else value
+            return self.opaque(value) if isinstance(value, bytes) else value
         if found.kind == "object":
             row = [self.kept(each.type, part) for each, part in zip(found.attributes, value, strict=True)]
             return SubtypeRow(row, found) if isinstance(value, SubtypeRow) else row
