@@ -134,8 +134,9 @@ bool IsNull(const TNetTypeAttribute& attribute, int16_t indicator, const uint8_t
 void WriteObject(TNetSvcCtx& svc, TNetPickleWriter& out, TNetADTInstance& instance) {
     const TNetObjectType& type = *instance.Type;
     const size_t start = out.Position();
-    bool prefix =
-        type.Flags & TNetObjectType::PrefixNeeded || !(type.Flags & TNetObjectType::NotFinal) || type.Version > 1;
+    // A subtype's value may stand where one of the type above is expected.
+    const bool prefix = type.Flags & TNetObjectType::PrefixNeeded || !(type.Flags & TNetObjectType::NotFinal) ||
+                        type.Version > 1 || !type.SupertypeName.empty();
     out.Byte(prefix ? Version81 : Version81 | NoPrefix);
     out.Byte(1);
     size_t place = out.Placeholder();

@@ -113,6 +113,13 @@ TEST_P(OraObjects, AnObjectOfASubtypeKeepsItsAttributes) {
         team.SetAttrIsNull("lead", true);
         team.SetAttrAsString("lead.name", "Bob");
         EXPECT_EQ(stored(team), "TEAM(PERSON('Bob', NULL, NULL, NULL, NULL, NULL, NULL, NULL), NULL)");
+
+        // One that may have subtypes too.
+        Run("create type clerk under person (desk number) not final");
+        auto clerk = make(Connection, "clerk");
+        clerk->SetAttrAsInteger("desk", 7);
+        team.GetAttrAsObject("lead").Assign(*clerk);
+        EXPECT_EQ(stored(team), "TEAM(CLERK(NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, 7), NULL)");
     }
     other.Disconnect();
 }
