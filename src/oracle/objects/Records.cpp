@@ -48,6 +48,7 @@ void TTableData::InternalInitFieldDescs() {
     TFieldDesc& field = FieldDescs().Add(CreateFieldDesc());
     field.Name = field.ActualName = element.Name;
     field.SetDataType(element.DataType);
+    field.SetSubDataType(element.SubDataType);
     field.Length = element.Length;
     field.Size = TypeRules().GetBufferSize(element.DataType, element.Length);
     field.FieldNo = 1;
@@ -108,7 +109,13 @@ void TTableData::PutRecord(const uint8_t* record) {
         case fdtWideString: return table_->SetItemAsString(index, value.AsText());
         case fdtInt32:
         case fdtInt64: return table_->SetItemAsLargeInt(index, value.AsInt64());
-        case fdtFloat: return table_->SetItemAsFloat(index, value.AsDouble());
+        case fdtFloat: {
+            // A NUMBER may have more digits than its record: one that wasn't changed keeps them.
+            const TOraPlace element = table_->Item(index);
+            if (element.IsNull || element.AsFloat() != value.AsDouble())
+                table_->SetItemAsFloat(index, value.AsDouble());
+            return;
+        }
         case fdtDateTime: return table_->SetItemAsDateTime(index, *value.Get<TDateTime>());
         default: throw EAssertionFailed("Unknown data type");
     }

@@ -39,6 +39,36 @@ TEST_P(OraObjects, CollectionsAreRecords) {
     for (int i = 0; i < 4; ++i) EXPECT_EQ(numbers->GetItemAsInteger(i), (std::array{10, 7, 30, 99}[size_t(i)]));
 }
 
+TEST_P(OraObjects, AnElementWrittenBackAsItWasReadStaysTheSame) {
+    for (const char* each : {"raw(9) hextoraw('41424344')", "raw(9) hextoraw('00FF')", "varchar2(9) '00FF'",
+                             "number 1234567890123456789012345678", "date date '2024-02-29'"}) {
+        const std::string text = each;
+        const size_t blank = text.find(' ');
+        Run("create type list as table of " + text.substr(0, blank));
+        Run("create table lists(v list)");
+        Run("insert into lists values (list(" + text.substr(blank + 1) + "))");
+        const std::string before = Ask("select object_text(v) from lists");
+        TQuery query(Connection, "select v from lists");
+        auto& list = query.Value<TOraArray>();
+        TTableData data;
+        data.SetTable(TRef<TOraArray>(&list));
+        data.Open();
+        data.GetNextRecord();
+        TRecordBuffer record(data);
+        data.GetRecord(record);
+        data.UpdateRecord(record);
+        Send("update lists set v = :v", list);
+        EXPECT_EQ(Ask("select object_text(v) from lists"), before);
+        if (text.starts_with("raw")) {
+            data.PutFieldAsVariant(data.FieldDescs()[0], record, TBytes{'A', 'B'});
+            data.UpdateRecord(record);
+            EXPECT_EQ(list.GetItemAsString(0), "4142");
+        }
+        Run("drop table lists");
+        Run("drop type list");
+    }
+}
+
 TEST_P(OraObjects, ObjectsInCollectionsAndBehindRefsHaveFields) {
     auto addresses = MakeRef<TOraNestTable>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "addrs"));
     for (int i = 0; i < 3; ++i) addresses->GetItemAsObject(i).SetAttrAsInteger("no", i);
