@@ -18,6 +18,13 @@ void* TOraArray::Collection() const {
     const_cast<TOraArray*>(this)->CheckAlloc();
     void* collection = GetInstance();
     if (!collection) throw EError("Object is not allocated");
+    // Elements whose contents were set by path count before they are sent.
+    if (!Parts().IsEmpty()) {
+        int32_t size = 0;
+        Check(API().OCICollSize(Env(), Err(), collection, &size));
+        if (const int32_t end = Parts().EndOfContents(size); end > size)
+            ExtendCollection(*SvcCtx(), collection, *OraType(), end);
+    }
     return collection;
 }
 

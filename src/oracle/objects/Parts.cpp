@@ -136,6 +136,12 @@ bool TOraParts::HaveContents() const {
     return std::ranges::any_of(entries_, [this](const TEntry& entry) { return HasContents(entry.Index, entry.Part); });
 }
 
+int32_t TOraParts::EndOfContents(int32_t from) const {
+    for (auto last = entries_.rbegin(); last != entries_.rend() && last->Index >= from; ++last)
+        if (HasContents(last->Index, last->Part)) return last->Index + 1;
+    return from;
+}
+
 void TOraParts::Clear(int32_t index) {
     const TPart* part = FindPart(index);
     if (!part) return;

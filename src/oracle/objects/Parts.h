@@ -51,7 +51,8 @@ public:
     // Contents that were set here make all around them not null.
     bool HaveContents() const;
     bool HasContents(int32_t index) const;
-    void Clear();  // they become NULL, with the value around them
+    int32_t EndOfContents(int32_t from) const;  // one behind the last of them from the index on, or the index
+    void Clear();                               // they become NULL, with the value around them
     void Clear(int32_t index);
     // Fetches LOBs, files and documents of the instance, however deep they stand.
     void Load();

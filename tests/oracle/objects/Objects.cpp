@@ -289,9 +289,12 @@ TEST_P(OraObjects, CollectionsTakeElementsOfEveryKind) {
     lob->SetAsString("server");
     lob->WriteLob();
     texts->SetItemAsLob(2, *lob);
+    texts->GetAttrAsLob("[4]").SetAsString("by path");
+    EXPECT_EQ(texts->GetSize(), 5);
+    EXPECT_EQ(texts->AppendItem(), 5);
     Run("create table x(v texts)");
     Send("insert into x values (:v)", *texts);
-    EXPECT_EQ(Ask("select object_text(v) from x"), "TEXTS('1', '2', 'server')");
+    EXPECT_EQ(Ask("select object_text(v) from x"), "TEXTS('1', '2', 'server', NULL, 'by path', NULL)");
 
     auto phones = MakeRef<TOraNestTable>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "phones"));
     EXPECT_THROW(phones->GetSize(), EError);  // a VARRAY is no table
