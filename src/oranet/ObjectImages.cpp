@@ -7,7 +7,9 @@
 //   opaque      the value's own bytes
 //
 // A plain value is a length and its bytes; a structured one a length and its image. An
-// embedded object is just its attributes, or FD for NULL; FC and a byte may introduce it.
+// embedded object is just its attributes, or FD for NULL. FC and a byte may introduce it, so that one
+// that begins with a NULL object doesn't look like NULL. What the byte says isn't known: such a value
+// is read, but not written.
 #include "oranet/ObjectImages.h"
 
 #include <algorithm>
@@ -35,6 +37,7 @@ enum TFault { EndOfData = 99, BadValue = 17000, NoCollection = 17001, TooManyEle
 
 constexpr uint32_t LongestShort = 245;
 constexpr size_t OidSize = 16;
+constexpr int UnsupportedType = 3115;
 
 [[noreturn]] void RaiseFault(TFault code) {
     throw EDBError(-code, Format("Net error %d: the image of an object is damaged", int(code)));
@@ -124,6 +127,16 @@ void WriteValue(TNetSvcCtx& svc, TNetPickleWriter& out, const TNetTypeAttribute&
     out.Patch(place, out.Position() - place - 4);
 }
 
+// An embedded object whose first attribute is a NULL object would look like NULL itself.
+void CheckNullObject(const TNetObjectType& type, size_t attribute) {
+    const TNetTypeAttribute* before = attribute > 0 ? type.Attributes[attribute - 1].get() : nullptr;
+    if (!before || before->Slot != TSlotKind::Embedded || before->InnerCount == 0) return;
+    const TNetObjectType& around = *before->ObjectType;
+    throw EDBError(UnsupportedType,
+                   Format("An object %s.%s can't be sent inside a %s.%s while its first attribute, %s, is NULL",
+                          around.Schema, around.Name, type.Schema, type.Name, around.Attributes[0]->Name));
+}
+
 bool IsNull(const TNetTypeAttribute& attribute, int16_t indicator, const uint8_t* slot) {
     if (indicator != 0) return true;
     if (attribute.Slot != TSlotKind::Instance) return false;
@@ -154,6 +167,7 @@ void WriteObject(TNetSvcCtx& svc, TNetPickleWriter& out, TNetADTInstance& instan
         const TNetTypeAttribute& attribute = *type.Attributes[i];
         const bool embedded = attribute.Slot == TSlotKind::Embedded;
         if (IsNull(attribute, *instance.Indicator(i), instance.Slot(i))) {
+            if (embedded) CheckNullObject(type, i);
             out.Byte(embedded ? EmbeddedNull : NullValue);
             i += attribute.InnerCount;
         } else if (!embedded) {
@@ -298,7 +312,7 @@ void ReadAnyData(TNetPickleReader& in, TNetAnyDataInstance& instance) {
     if (in.Byte() == longForm) in.Bytes(4);
     in.Byte();
     const uint16_t flags = in.UInt16(), code = in.UInt16();
-    if (flags & (Unsupported | WithMore)) throw EDBError(3115, "Unsupported data type");
+    if (flags & (Unsupported | WithMore)) throw EDBError(UnsupportedType, "Unsupported data type");
     TByteView oid;
     if (!(flags & Predefined) || code == CodeRef) {
         oid = in.Bytes(OidSize);

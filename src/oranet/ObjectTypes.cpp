@@ -459,11 +459,17 @@ void TNetObjectType::ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error) {
     SupertypeName = rows[0][3];
 }
 
+template <class F>
 void TNetObjectType::SetReferencedType(TNetErrorHandle* error, TNetTypeAttribute& attribute, const std::string& schema,
-                                       const std::string& name, bool anew) {
-    TNetObjectType& type = Cache.GetTypeByName(schema, name, error, anew);
-    attribute.ObjectType = &type;
-    attribute.TypeOid = type.Oid;
+                                       const std::string& name, F&& fits) {
+    for (bool anew : {false, true}) {  // it may have been altered since it was described
+        TNetObjectType& type = Cache.GetTypeByName(schema, name, error, anew);
+        attribute.ObjectType = &type;
+        attribute.TypeOid = type.Oid;
+        if (fits()) return;
+    }
+    throw EError(
+        Format("Type %s.%s doesn't fit attribute %s of type %s.%s", schema, name, attribute.Name, Schema, Name));
 }
 
 // Whether an embedded object has the attributes here that its own type lists.
@@ -487,17 +493,16 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
         for (size_t i = 0, place = 0; i < TopAttributes.size(); place += 1 + TopAttributes[i++]->InnerCount) {
             TNetTypeAttribute& attribute = *TopAttributes[i];
             attribute.Name = rows[i][0];
-            if (isStructured(attribute)) {
-                const auto fits = [&] {
-                    return attribute.CanHold(*attribute.ObjectType) &&
-                           (attribute.Slot != TSlotKind::Embedded || EmbedsWhole(place));
-                };
-                SetReferencedType(error, attribute, rows[i][1], rows[i][2], false);
-                // It may have been altered since it was described.
-                if (!fits()) SetReferencedType(error, attribute, rows[i][1], rows[i][2], true);
-                if (!fits())
-                    throw EError(Format("Type %s.%s doesn't fit attribute %s of type %s.%s", rows[i][1], rows[i][2],
-                                        attribute.Name, Schema, Name));
+            if (attribute.TypeCode == CodeRef) {
+                Cache.openRefs_.push_back({this, &attribute, rows[i][1], rows[i][2]});
+            } else if (isStructured(attribute)) {
+                const bool isEmbedded = attribute.Slot == TSlotKind::Embedded;
+                SetReferencedType(error, attribute, rows[i][1], rows[i][2], [&] {
+                    return attribute.CanHold(*attribute.ObjectType) && (!isEmbedded || EmbedsWhole(place));
+                });
+                for (uint32_t inner = 0; isEmbedded && inner < attribute.InnerCount; ++inner)
+                    Cache.innerAttributes_.push_back(
+                        {Attributes[place + 1 + inner].get(), attribute.ObjectType->Attributes[inner].get()});
             }
             if (attribute.TypeCode == TypeClob && rows[i][3] == "NCHAR_CS") attribute.CharsetForm = FormNational;
         }
@@ -507,9 +512,13 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
                                "TYPE_NAME = :2",
                                {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 2);
         if (rows.empty()) RaiseNoDataFound();
-        SetReferencedType(error, *Element, rows[0][0], rows[0][1], false);
+        if (Element->TypeCode == CodeRef) {
+            Cache.openRefs_.push_back({this, Element.get(), rows[0][0], rows[0][1]});
+            return;
+        }
+        SetReferencedType(error, *Element, rows[0][0], rows[0][1], [] { return true; });
         // An object in a collection always has an instance of its own.
-        if (Element->TypeCode != CodeRef) Element->SetTypeCode(Element->ObjectType->TypeCode);
+        Element->SetTypeCode(Element->ObjectType->TypeCode);
     }
 }
 
@@ -540,7 +549,7 @@ TNetObjectType* TNetTypeCache::FindByOid(TByteView oid) const {
 // Types under construction are entered at once, for types that refer to themselves. When
 // one fails, all that were begun with it go: they may refer to it.
 template <class F>
-TNetObjectType& TNetTypeCache::Describe(F&& body) {
+TNetObjectType& TNetTypeCache::Describe(TNetErrorHandle* error, F&& body) {
     const size_t known = types_.size();
     auto names = depth_ == 0 ? names_ : std::map<std::string, TNetObjectType*>();
     struct TDepth {
@@ -552,14 +561,33 @@ TNetObjectType& TNetTypeCache::Describe(F&& body) {
         TDepth depth(depth_);
         if (depth_ > DeepestNesting) throw EDBError(UnsupportedType, "Unsupported data type");
         types_.push_back(std::make_unique<TNetObjectType>(*this, Svc().Env()));
-        return body(*types_.back());
+        TNetObjectType& type = body(*types_.back());
+        if (depth_ == 1) SetOpenTypes(error);
+        return type;
     } catch (...) {
         if (depth_ == 0) {
+            openRefs_.clear();
+            innerAttributes_.clear();
             names_ = std::move(names);
             types_.resize(known);
         }
         throw;
     }
+}
+
+void TNetTypeCache::SetOpenTypes(TNetErrorHandle* error) {
+    while (!openRefs_.empty()) {  // each may bring others
+        const TOpenRef open = std::move(openRefs_.back());
+        openRefs_.pop_back();
+        open.Owner->SetReferencedType(error, *open.Ref, open.Schema, open.Name,
+                                      [&] { return open.Ref->CanHold(*open.Ref->ObjectType); });
+    }
+    for (auto& [inner, own] : innerAttributes_) {
+        inner->ObjectType = own->ObjectType;
+        inner->TypeOid = own->TypeOid;
+        inner->CharsetForm = own->CharsetForm;
+    }
+    innerAttributes_.clear();
 }
 
 TNetObjectType& TNetTypeCache::GetTypeByName(const std::string& schema, const std::string& name, TNetErrorHandle* error,
@@ -570,7 +598,7 @@ TNetObjectType& TNetTypeCache::GetTypeByName(const std::string& schema, const st
     };
     const std::string key = keyOf(schema, name);
     if (auto found = names_.find(key); found != names_.end() && !anew) return *found->second;
-    return Describe([&](TNetObjectType& type) -> TNetObjectType& {
+    return Describe(error, [&](TNetObjectType& type) -> TNetObjectType& {
         type.Schema = schema;
         type.Name = name;
         type.ReadTypeShape(Svc(), error);
@@ -590,7 +618,7 @@ TNetObjectType& TNetTypeCache::GetTypeByOid(TByteView oid, TNetErrorHandle* erro
     std::lock_guard lock(mutex_);
     TNetObjectType* known = FindByOid(oid);
     if (known && known->Version >= version) return *known;
-    return Describe([&](TNetObjectType& type) -> TNetObjectType& {
+    return Describe(error, [&](TNetObjectType& type) -> TNetObjectType& {
         type.Oid.assign(oid.begin(), oid.end());
         type.ReadTypeShape(Svc(), error);
         type.Version = std::max(type.Version, version);

@@ -114,9 +114,13 @@ public:
     uint32_t DataSize = 0;
 
 private:
+    friend class TNetTypeCache;
+
     void ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error);
+    // Gives an attribute the type of the name; `fits` says whether it can be that one.
+    template <class F>
     void SetReferencedType(TNetErrorHandle* error, TNetTypeAttribute& attribute, const std::string& schema,
-                           const std::string& name, bool anew);
+                           const std::string& name, F&& fits);
     bool EmbedsWhole(size_t attribute) const;
 };
 
@@ -141,15 +145,32 @@ public:
     void EndSession() { svc_ = nullptr; }
 
 private:
+    friend class TNetObjectType;
+
+    // A REF may lead back to a type that is being described. So what it leads to comes last.
+    struct TOpenRef {
+        TNetObjectType* Owner;
+        TNetTypeAttribute* Ref;
+        std::string Schema, Name;
+    };
+    // An attribute of an embedded object is of the type that the object's own type gives it.
+    struct TInnerAttribute {
+        TNetTypeAttribute* Inner;
+        const TNetTypeAttribute* Own;
+    };
+    void SetOpenTypes(TNetErrorHandle* error);
+
     TNetObjectType* FindByOid(TByteView oid) const;
     template <class F>
-    TNetObjectType& Describe(F&& body);
+    TNetObjectType& Describe(TNetErrorHandle* error, F&& body);
 
     TNetSvcCtx* svc_;
     std::recursive_mutex mutex_;  // a type leads to others
     std::vector<std::unique_ptr<TNetObjectType>> types_;
     std::map<std::string, TNetObjectType*> names_;  // SCHEMA.NAME, or the name alone
     int depth_ = 0;
+    std::vector<TOpenRef> openRefs_;                // both: of the types that are being described
+    std::vector<TInnerAttribute> innerAttributes_;  // the innermost first
 };
 
 }  // namespace lumaris

@@ -82,15 +82,31 @@ TEST_F(ObjectImages, AreWrittenAsTheServerReadsThem) {
 }
 
 TEST_F(ObjectImages, ANullInsideLeavesWhatFollowsItAlone) {
-    // { a { b { x }, y }, z }: b is NULL, y and z are not.
-    TNetObjectType& type = Type("27 27 06 00 00 28 06 00 00 28 06 00 00 2A");
+    // { a { x, b { y } }, z }: b is NULL, x and z are not.
+    TNetObjectType& type = Type("27 06 00 00 27 06 00 00 28 28 06 00 00 2A");
     ASSERT_EQ(type.Attributes.size(), 5u);
     EXPECT_EQ(type.DataSize, 66u);
     auto object = New(type);
-    for (size_t i : {0, 3, 4}) *object->Indicator(i) = 0;
-    for (size_t i : {3, 4}) Store<TOCINumberValue>(object->Slot(i), TOCINumber::FromInt(int64_t(i)));
-    TBytes image = Image(*object);
-    EXPECT_EQ(image, Hex("84 01 FE 0000000E FD 02C104 02C105"));
+    for (size_t i : {0, 1, 4}) *object->Indicator(i) = 0;
+    for (size_t i : {1, 4}) Store<TOCINumberValue>(object->Slot(i), TOCINumber::FromInt(int64_t(i)));
+    EXPECT_EQ(Image(*object), Hex("84 01 FE 0000000E 02C102 FD 02C105"));
+}
+
+TEST_F(ObjectImages, AnObjectThatBeginsWithANullOneIsReadAndNotWritten) {
+    // { a { b { x }, y }, z }: b is NULL, y and z are not.
+    TNetObjectType& type = Type("27 27 06 00 00 28 06 00 00 28 06 00 00 2A");
+    TNetObjectType& inner = Type("27 06 00 00 28 06 00 00 2A");
+    inner.Attributes[0]->Name = "B";
+    type.Attributes[0]->ObjectType = &inner;
+    auto object = New(type);
+    object->SetImage(Hex("84 01 FE 00000010 FC 00 FD 02C104 02C105"));
+    object->Unpack();
+    EXPECT_EQ(object->Indicators, (std::vector<int16_t>{0, 0, -1, -1, 0, 0}));
+    EXPECT_EQ(TOCINumber::ToInt(OCINumberBytes(object->Slot(3))), 3);
+    EXPECT_EQ(TOCINumber::ToInt(OCINumberBytes(object->Slot(4))), 4);
+    EXPECT_THROW(Image(*object), EDBError);
+    *object->Indicator(0) = -1;  // a
+    EXPECT_EQ(Image(*object), Hex("84 01 FE 0000000B FD 02C105"));
 }
 
 TEST_F(ObjectImages, DamagedOnesAreRefusedAndTakeNoMemory) {

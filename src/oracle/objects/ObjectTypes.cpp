@@ -58,8 +58,8 @@ void* FindDescriptor(const TOCISvcCtx& svcCtx, const std::string& normalized) {
 // Reads one type through the attributes of its description.
 class TTypeReader {
 public:
-    TTypeReader(const TSvcCtxRef& svcCtx, void* descriptor)
-        : svcCtx_(svcCtx), describe_(svcCtx->Environment->AllocHandle(HandleDescribe)) {
+    TTypeReader(const TSvcCtxRef& svcCtx, void* descriptor, std::vector<TOraType::TOpenRef>& refs)
+        : svcCtx_(svcCtx), refs_(refs), describe_(svcCtx->Environment->AllocHandle(HandleDescribe)) {
         constexpr uint8_t byPointer = 3;
         svcCtx->Check(svcCtx->API.OCIDescribeAny(svcCtx->Handle(), svcCtx->ErrorHandle(), descriptor, 0, byPointer, 0,
                                                  KindType, describe_.Get()));
@@ -120,7 +120,7 @@ private:
     std::vector<uint32_t> SupertypeCounts() const {
         const std::string name = Supertype();
         if (IsDirect(*svcCtx_) || name.empty()) return {};
-        TTypeReader parent(svcCtx_, FindDescriptor(*svcCtx_, name));
+        TTypeReader parent(svcCtx_, FindDescriptor(*svcCtx_, name), refs_);
         std::vector<uint32_t> counts = parent.SupertypeCounts();
         counts.push_back(parent.Get(parent.type_, AttrNumTypeAttrs));
         return counts;
@@ -142,14 +142,10 @@ private:
     }
 
     // Direct sessions give the very type that they lay the value out by.
-    TRef<TOraType> TypeOf(void* param, uint16_t code) const {
-        TRef<TOraType> own =
-            IsDirect(*svcCtx_)
-                ? TOraType::Get(svcCtx_, svcCtx_->GetHandleAttr(param, DescriptorParam, AttrTypeDescriptor))
-                : TOraType::Get(svcCtx_, FullName(param, AttrSchemaName, AttrTypeName));
-        // Only a REF leads back to a type that is still being read.
-        if (code != tcReference && !own->isComplete_) throw EError(Format("Type %s contains itself", own->Name));
-        return own;
+    void* DescriptorOf(void* param) const {
+        if (IsDirect(*svcCtx_)) return svcCtx_->GetHandleAttr(param, DescriptorParam, AttrTypeDescriptor);
+        return FindDescriptor(*svcCtx_,
+                              TOCISQLInfo::Instance().NormalizeName(FullName(param, AttrSchemaName, AttrTypeName)));
     }
 
     void ReadAttribute(TOraType& type, void* param, bool startsLevel, bool& aligned) const {
@@ -180,12 +176,15 @@ private:
                 precision = int32_t(Get(param, AttrPrecision));
                 scale = int8_t(Get(param, AttrScale));
                 break;
+            case tcReference: refs_.push_back({&a, DescriptorOf(param)}); break;
             case tcOpaque:
             case tcObject:
-            case tcReference:
             case tcCollection:
             case tcArray:
-            case tcTable: own = TypeOf(param, code); break;
+            case tcTable:
+                own = TOraType::Read(svcCtx_, DescriptorOf(param), refs_);
+                if (!own->isComplete_) throw EError(Format("Type %s contains itself", own->Name));
+                break;
             default: break;
         }
         // Whether a text was declared in bytes or in characters isn't told: it may hold a character
@@ -203,6 +202,7 @@ private:
     }
 
     const TSvcCtxRef& svcCtx_;
+    std::vector<TOraType::TOpenRef>& refs_;
     TOCIHandle describe_;
     void* type_;
     const bool isRelease9_ = svcCtx_->Home.Has(9000);  // clients before that know fewer attributes
@@ -222,26 +222,37 @@ TRef<TOraType> TOraType::Get(const TSvcCtxRef& svcCtx, void* descriptor) {
     CheckSvcCtx(svcCtx);
     auto lock = svcCtx->Lock();
     std::vector<TRef<TOraType>>& known = SessionTypes().Of(*svcCtx);
-    for (auto& type : known)
-        if (type->Descriptor == descriptor) return type;
-
-    // Entered before it is complete, for types that refer to themselves. When that fails, all
-    // that were begun with it go too.
     const size_t count = known.size();
-    TTypeReader reader(svcCtx, descriptor);
-    auto type = MakeRef<TOraType>();
-    type->Name = reader.Name();
-    type->Descriptor = descriptor;
-    type->svcCtx_ = svcCtx;
-    known.push_back(type);
+    std::vector<TOpenRef> refs;
     try {
-        reader.Read(*type);
-        type->isComplete_ = true;
+        TRef<TOraType> type = Read(svcCtx, descriptor, refs);
+        // They may lead back to a type that has to be complete by then.
+        while (!refs.empty()) {
+            const TOpenRef open = refs.back();
+            refs.pop_back();
+            open.Ref->ObjectType = Read(svcCtx, open.Descriptor, refs);
+        }
+        return type;
     } catch (...) {
+        // With one that can't be read go all that were begun with it.
         for (size_t i = count; i < known.size(); ++i) known[i]->Attributes.clear();
         known.resize(count);
         throw;
     }
+}
+
+TRef<TOraType> TOraType::Read(const TSvcCtxRef& svcCtx, void* descriptor, std::vector<TOpenRef>& refs) {
+    std::vector<TRef<TOraType>>& known = SessionTypes().Of(*svcCtx);
+    for (auto& type : known)
+        if (type->Descriptor == descriptor) return type;
+    TTypeReader reader(svcCtx, descriptor, refs);
+    auto type = MakeRef<TOraType>();
+    type->Name = reader.Name();
+    type->Descriptor = descriptor;
+    type->svcCtx_ = svcCtx;
+    known.push_back(type);  // to be found by those that it is made of
+    reader.Read(*type);
+    type->isComplete_ = true;
     return type;
 }
 

@@ -72,6 +72,14 @@ public:
 private:
     friend class TTypeReader;
 
+    // A REF whose type is still to be read.
+    struct TOpenRef {
+        TOraAttribute* Ref;
+        void* Descriptor;
+    };
+    // A type with all that its values are made of, but not yet with the types of its REFs.
+    static TRef<TOraType> Read(const TSvcCtxRef& svcCtx, void* descriptor, std::vector<TOpenRef>& refs);
+
     TOraType();
     ~TOraType() override;
     template <class T, class... Args>

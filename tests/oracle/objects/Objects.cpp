@@ -649,6 +649,92 @@ TEST_P(OraObjects, ATypeMadeAnewIsReadAsItIsNow) {
     EXPECT_THROW(TOraType::Get(Connection.SvcCtx(), "ring"), EError);
 }
 
+// Whichever of them is read first.
+TEST_P(OraObjects, TypesLeadBackToThemselvesThroughRefs) {
+    for (const char* sql :
+         {"create type dept", "create type emp as object (name varchar2(20), dept ref dept, tel phones)",
+          "create type emps as table of emp", "create or replace type dept as object (title varchar2(20), emps emps)",
+          "create type seat as object (who emp, no number(5))", "create type kid",
+          "create type kids as table of ref kid",
+          "create or replace type kid as object (name varchar2(20), kids kids)"})
+        Run(sql);
+    std::string last = "varchar2(20)";  // many types in a row
+    for (int i = 0; i < 110; ++i) {
+        Run(Format("create type link%d as object (next %s)", i, last));
+        last = Format("ref link%d", i);
+    }
+    Run("create table seats(v seat)");
+    Run("insert into seats values (seat(emp('Ann', new_ref(dept('Sales', emps(emp('Bob', null, phones('1'))))), "
+        "phones('2', '3')), 4))");
+    for (const char* first : {"emp", "emps", "dept", "seat", "kid", "kids", "link109"}) {
+        SCOPED_TRACE(first);
+        Connection.Disconnect();
+        Connection.Connect();
+        TOraType::Get(Connection.SvcCtx(), first);
+        TQuery query(Connection, "select v from seats");
+        auto& seat = query.Value<TOraObject>();
+        EXPECT_EQ(seat.GetAttrAsString("who.tel[1]"), "3");
+        EXPECT_EQ(seat.GetAttrAsString("who.dept.emps[0].tel[0]"), "1");
+        EXPECT_EQ(seat.GetAttrAsInteger("no"), 4);
+        TOCIConnection client;
+        client.Server = Server.Address();
+        client.Username = Server.User();
+        client.Password = Server.Password();
+        setenv("OCIDLL", CLIENT_LIBRARY, 1);
+        client.Connect();
+        TOraType::Get(client.SvcCtx(), first);
+        EXPECT_EQ(TOraType::Get(client.SvcCtx(), "emp")->Attribute(1).ObjectType,
+                  TRef<TObjectType>(TOraType::Get(client.SvcCtx(), "dept")));
+        client.Disconnect();
+    }
+
+    // Of a REF that leads nowhere nothing stays behind.
+    Run("create type gone as object (n number)");
+    Run("create type holder as object (n number, r ref gone)");
+    Run("drop type gone");
+    for (int i = 0; i < 2; ++i) EXPECT_THROW(TOraType::Get(Connection.SvcCtx(), "holder"), EOraError);
+    Run("create type gone as object (n number)");
+    EXPECT_EQ(TOraType::Get(Connection.SvcCtx(), "holder")->Attribute(1).ObjectType->Attributes.size(), 1u);
+}
+
+TEST_P(OraObjects, StructuresInsideEmbeddedObjectsAreValuesToo) {
+    Run("create type house as object (rooms numbers, owner person, plan nclob)");
+    Run("create type street as object (house house, no number)");
+    Run("create table streets(v street)");
+    auto street = MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "street"));
+    street->SetAttrAsInteger("house.rooms[1]", 7);
+    street->SetAttrAsString("house.owner.name", "Ann");
+    street->GetAttrAsLob("house.plan").SetAsString("\xE2\x82\xAC");
+    for (auto& value : {street, street->MakeCopy()}) {
+        Run("delete from streets");
+        Send("insert into streets values (:v)", *value);
+        EXPECT_EQ(Ask("select object_text(v) from streets"),
+                  "STREET(HOUSE(NUMBERS(NULL, 7), PERSON('Ann', NULL, NULL, NULL, NULL, NULL, NULL, NULL), "
+                  "'\xE2\x82\xAC'), NULL)");
+        TQuery query(Connection, "select v from streets");
+        EXPECT_EQ(query.Value<TOraObject>().GetAttrAsInteger("house.rooms[1]"), 7);
+        EXPECT_EQ(query.Value<TOraObject>().GetAttrAsString("house.owner.name"), "Ann");
+        EXPECT_EQ(query.Value<TOraObject>().GetAttrAsLob("house.plan").GetAsString(), "\xE2\x82\xAC");
+    }
+
+    // The image of this one would be that of a NULL.
+    Run("create type lot as object (home addr, no number)");
+    Run("create type area as object (lot lot, no number)");
+    Run("create table areas(v area)");
+    Run("insert into areas values (area(lot(null, 5), 6))");
+    TQuery query(Connection, "select v from areas");
+    auto& area = query.Value<TOraObject>();
+    EXPECT_TRUE(area.GetAttrIsNull("lot.home"));
+    EXPECT_EQ(area.GetAttrAsInteger("lot.no"), 5);
+    try {
+        Send("update areas set v = :v", area);
+        ADD_FAILURE();
+    } catch (const EOraError& e) { EXPECT_NE(std::string_view(e.what()).find("HOME"), std::string_view::npos); }
+    area.SetAttrAsInteger("lot.home.no", 1);
+    Send("update areas set v = :v", area);
+    EXPECT_EQ(Ask("select object_text(v) from areas"), "AREA(LOT(ADDR(NULL, 1, NULL), 5), 6)");
+}
+
 TEST_P(OraObjects, RowsAreReadOnInTheNextSession) {
     Run("create table homes(v addr)");
     Run("insert into homes values (addr('Main', 1, null))");
