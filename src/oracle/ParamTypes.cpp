@@ -57,23 +57,22 @@ bool TOraParamDataTypeDetector::Detect(TOCICommand& command, const std::string& 
             ReadStatement(command);
         } catch (const EError&) { items_.clear(); }
     }
-    bool isKnown = false;
-    for (const TItem& item : items_) {
-        if (item.ParamName != paramName) continue;
-        isKnown = true;
-        if (!item.DataType) continue;
-        if (HoldsBytes(item.DataType) != HoldsBytes(dataType)) break;
-        // In the database's own character set a text may be shorter than as UTF-8.
-        constexpr int32_t usualSize = 4000, extendedSize = 32767;
-        const size_t longest = size_t(item.Length > usualSize ? extendedSize : usualSize);
-        if (length > longest && item.DataType == fdtString && !IsNationalType(item.SubDataType) &&
-            !command.Connection()->HasUnicodeDatabase())
-            break;
-        dataType = item.DataType;
-        subDataType = item.SubDataType;
-        break;
-    }
-    return isKnown;
+    // Of several columns a national one decides: the others take its texts as well.
+    auto rank = [](const TItem& item) { return IsNationalType(item.SubDataType) ? 2 : item.DataType ? 1 : 0; };
+    const TItem* column = nullptr;
+    for (const TItem& item : items_)
+        if (SameText(item.ParamName, paramName) && (!column || rank(item) > rank(*column))) column = &item;
+    if (!column) return false;
+    if (!column->DataType || HoldsBytes(column->DataType) != HoldsBytes(dataType)) return true;
+    // In the database's own character set a text may be shorter than as UTF-8.
+    constexpr int32_t usualSize = 4000, extendedSize = 32767;
+    const size_t longest = size_t(column->Length > usualSize ? extendedSize : usualSize);
+    if (length > longest && column->DataType == fdtString && !IsNationalType(column->SubDataType) &&
+        !command.Connection()->HasUnicodeDatabase())
+        return true;
+    dataType = column->DataType;
+    subDataType = column->SubDataType;
+    return true;
 }
 
 void TOraParamDataTypeDetector::ReadStatement(TOCICommand& command) {

@@ -225,7 +225,7 @@ void TOCICommand::DescribeProc(const std::string& name, int overload) {
                         {hasSize ? int32_t(describer.Get(argument, oci::AttrDataSize)) : 0,
                          hasSize ? int32_t(int16_t(describer.Get(argument, oci::AttrPrecision))) : 0,
                          hasSize ? int32_t(int8_t(describer.Get(argument, oci::AttrScale))) : 0});
-        if (type == oci::TypeChar || type == oci::TypeFixedChar)
+        if (type == oci::TypeChar || type == oci::TypeFixedChar || type == oci::TypeClob)
             param.SetNational(describer.Get(argument, oci::AttrCharsetForm) == oci::FormNational);
     }
 }

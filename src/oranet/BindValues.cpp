@@ -40,13 +40,17 @@ uint64_t GrownSize(const TNetAgreement& agreed, uint64_t size) {
 // Of a column, in bytes. A longer bind may pass for a LONG.
 constexpr uint32_t UsualSize = 4000;
 
-// What a text as long as the caller's buffer can become on its way.
-uint64_t MaxWireLength(const TNetAgreement& agreed, const TNetParam& param) {
-    bool wide = param.CharsetId == CharsetUtf16;
-    uint64_t size = uint64_t(std::max(param.Buffers.ValueSize, 0));
-    if (size == 0) size = wide ? 2 : 1;
-    if (IsTerminated(param.Buffers.DataType) && size > (wide ? 2u : 1u)) size -= wide ? 2 : 1;
+// The bytes of the longest text that the caller's buffer holds.
+uint64_t MaxTextSize(const TNetParam& param) {
+    const uint64_t unit = param.CharsetId == CharsetUtf16 ? 2 : 1;
+    const uint64_t size = std::max(uint64_t(std::max(param.Buffers.ValueSize, 0)), unit);
+    return IsTerminated(param.Buffers.DataType) && size > unit ? size - unit : size;
+}
 
+// What it can become on its way.
+uint64_t MaxWireLength(const TNetAgreement& agreed, const TNetParam& param) {
+    const bool wide = param.CharsetId == CharsetUtf16;
+    uint64_t size = MaxTextSize(param);
     int charset = param.CharsetId ? param.CharsetId : agreed.ClientCharsetId;
     if (!wide && param.CharsetForm != FormNational) size = GrownSize(agreed, size);
     uint64_t least = uint64_t(GetMinCharLength(charset));
@@ -66,7 +70,9 @@ uint32_t BindLength(const TNetAgreement& agreed, const TNetParam& param, bool pl
     // The values decide, not what they might be: servers look for what is announced as longer than
     // a column behind the other values, and cut or refuse what is longer than announced.
     const uint32_t limit = uint32_t(agreed.MaxVarcharSize), usual = std::min(limit, UsualSize);
-    if (param.LongestText <= usual) return uint32_t(std::min<uint64_t>(size, usual));
+    // Whoever has room for more may be waiting for an output.
+    const bool isUsual = MaxTextSize(param) / (param.CharsetId == CharsetUtf16 ? 2 : 1) <= UsualSize;
+    if (isUsual && param.LongestText <= usual) return uint32_t(std::min<uint64_t>(size, usual));
     return std::max(param.LongestText, uint32_t(std::min<uint64_t>(size, limit)));
 }
 

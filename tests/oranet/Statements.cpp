@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "Wire.h"
+#include "oranet/BindValues.h"
 #include "oranet/Statement.h"
 
 namespace lumaris {
@@ -99,6 +100,24 @@ struct TTwoColumns {
         return text;
     }
 };
+
+TEST(Statements, TextsAreAnnouncedWithRoomForOutputs) {
+    const struct {
+        int32_t Size;      // of the caller's buffer
+        uint32_t Longest;  // of its texts
+        int32_t Limit;     // of a column
+        uint32_t Announced;
+    } cases[] = {{10, 0, 32767, 15},      {4000, 0, 32767, 4000}, {4000, 4200, 32767, 6000},
+                 {9000, 0, 32767, 13500}, {9000, 0, 4000, 4000},  {4000, 4200, 4000, 4200}};
+    TNetParam bind(nullptr, "a", false);
+    bind.Buffers.DataType = TypeChar;
+    for (const auto& c : cases) {
+        bind.Buffers.ValueSize = c.Size;
+        bind.LongestText = c.Longest;
+        const TNetAgreement agreed{.TTCLevel = 18, .ClientCharsetId = 871, .MaxVarcharSize = c.Limit};
+        EXPECT_EQ(AnnounceType(agreed, bind, false).MaxLength, c.Announced) << c.Size << " " << c.Longest;
+    }
+}
 
 TEST(Statements, TheTextTellsTypeAndBinds) {
     struct TCase {

@@ -250,6 +250,16 @@ class LongTextsTest(unittest.TestCase):
                         cursor.execute("drop table t")
                         connection.close()
 
+    def test_national_columns_and_arguments_keep_every_character(self):
+        text = "日本" * 750
+        with launch.StandIn("--charset", 178) as server:
+            cursor = oracle.connect(**parameters(server)).cursor()
+            cursor.execute("create table t (a varchar2(4000), c clob, n nclob)")
+            cursor.execute("insert into t values (:x, :x, :X)", (text,))
+            cursor.execute("create procedure keep(n nclob) is begin insert into t values (null, null, n); end;")
+            cursor.callproc("keep", (text,))
+            self.assertTrue(cursor.execute("select n from t").fetchall() == [(text,)] * 2)
+
 
 class ParametersTest(DatabaseTest):
     def setUp(self):
