@@ -130,8 +130,9 @@ void TQVConnection::RollbackOrDrop() {
     }
 }
 
-void TQVConnection::CommitOrRollback() {
+void TQVConnection::CommitOrRollback(const std::function<void()>& rest) {
     try {
+        if (rest) rest();
         transaction_->Commit();
     } catch (...) {
         const std::exception_ptr error = std::current_exception();

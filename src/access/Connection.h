@@ -158,9 +158,9 @@ public:
     // Drops a session that can't roll back: its next commit would keep what should be undone. The error is
     // raised all the same.
     void RollbackOrDrop();
-    // Commits for a statement that should have done so by itself. What fails isn't left for the next one
-    // to commit.
-    void CommitOrRollback();
+    // Does the rest of a statement that should have committed by itself, and commits. What fails isn't left
+    // for the next one to commit.
+    void CommitOrRollback(const std::function<void()>& rest = {});
 
     // Commands and record sets by which the connection works for itself. One of each is
     // kept for the next time. Their holders give them back by themselves.

@@ -71,6 +71,8 @@ public:
 
     virtual void StartTransaction() = 0;
     virtual void Commit() = 0;
+    // When it fails, the changes are still open, and the next commit keeps them: roll back again, or
+    // disconnect. TQVConnection::RollbackOrDrop does.
     virtual void Rollback() = 0;
     // A server without them raises "Operation is not supported by the database".
     virtual void CommitRetaining();

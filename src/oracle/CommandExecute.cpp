@@ -181,14 +181,18 @@ void TOCICommand::ExecutePrepared() {
 
     FreeImplicitResults();
     Run(commitsItself ? oci::ModeCommitOnSuccess : oci::ModeDefault);
+    if (commitsItself) svcCtx_->MustNotCommit = false;  // nothing is open any more
 
-    if (KeepRowId) ReadRowId();
-    if (sqlType_ == SqlBlock) CollectImplicitResults();
-    if (rowsProcessed_ > 0) ReadOutputs();
-    // Outputs and the rows of a query may be the very values that were sent.
-    for (size_t i = 0; TemporaryLobs && sqlType_ != SqlSelect && i < Params().Count(); ++i)
-        if (IsLobType(Param(i).GetDataType()) && !Param(i).IsOutput()) Param(i).FreeLobs();
-    if (autoCommit && !commitsItself) oraConnection_->CommitOrRollback();
+    auto finish = [&] {
+        if (KeepRowId) ReadRowId();
+        if (sqlType_ == SqlBlock) CollectImplicitResults();
+        if (rowsProcessed_ > 0) ReadOutputs();
+        // Outputs and the rows of a query may be the very values that were sent.
+        for (size_t i = 0; TemporaryLobs && sqlType_ != SqlSelect && i < Params().Count(); ++i)
+            if (IsLobType(Param(i).GetDataType()) && !Param(i).IsOutput()) Param(i).FreeLobs();
+    };
+    if (autoCommit && !commitsItself) oraConnection_->CommitOrRollback(finish);
+    else finish();
 }
 
 int32_t TOCICommand::Run(uint32_t mode) {

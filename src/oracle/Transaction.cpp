@@ -110,7 +110,10 @@ void TOCITransaction::RollbackTo(TOCIConnection& connection, const std::string& 
         } catch (const EError&) {  // a hook may have changed it
             const int code = connection.LastError();
             if (isFirst && code == oci::ErrorBroken) continue;  // see CallEnd
-            if (code != oci::ErrorNoSavepoint && connection.IsSession(session)) connection.Drop();
+            if (code != oci::ErrorNoSavepoint && connection.IsSession(session)) {
+                session->MustNotCommit = true;  // also when it belongs to another connection
+                connection.Drop();
+            }
             throw;
         }
     }

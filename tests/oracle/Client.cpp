@@ -284,6 +284,19 @@ TEST_F(Client, LogsOffOnlyWhenNothingHasFailedToEnd) {
         {"rollback", [&] { transaction.Rollback(); }, false},
         {"commit 0", [&] { transaction.Commit(); }, false},
         {"commit 0", [&] { Connection.CommitOrRollback(); }, true},
+        {"commit 0",
+         [&] {
+             TOCICommand command;
+             command.SetConnection(&Connection);
+             command.SetSQL("delete from t");
+             try {
+                 transaction.Commit();
+             } catch (const EError&) {
+                 command.Execute();  // commits
+                 throw;
+             }
+         },
+         true},
         {"rollback", [&] { Connection.RollbackOrDrop(); }, false},
         {"execute ROLLBACK TO SAVEPOINT a", [&] { transaction.RollbackToSavepoint("a"); }, false},
     };

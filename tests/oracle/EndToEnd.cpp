@@ -465,6 +465,19 @@ TEST_P(EveryWay, WhatShouldBeUndoneIsNeverCommitted) {
     other.ExecuteInternalSQL("drop table undone");
 }
 
+TEST_P(EveryWay, RowsGoWithTheLobsThatCantBeWritten) {
+    Run("create table undone (c clob)");
+    TOCICommand insert;
+    insert.SetConnection(&Connection);
+    insert.SetSQL("begin insert into undone values (empty_clob()) returning c into :c; standin.refuse(1691, 1); end;");
+    insert.Params()[0].SetDataType(fdtOraClob);
+    insert.Params()[0].SetParamType(pdInput);
+    insert.Params()[0].SetValue("a text");
+    EXPECT_EQ(CodeOf([&] { insert.Execute(); }), 1691);
+    EXPECT_FALSE(Connection.OpenInternalRecordSet("select * from undone"));
+    Run("drop table undone");
+}
+
 TEST_P(EveryWay, TextsThatTheServerMakesTakeOneExecution) {
     Run("create sequence steps");
     for (const char* expected : {"1", "2"}) {
