@@ -136,7 +136,7 @@ std::string GetClause(TSQLParser& parser, int clause, bool omitComment, std::str
     while (int code = scan.Next()) {
         if (code == clause) {
             start = SkipBlanks(parser, parser.GetCurrPos());
-        } else if (parser.IsClause(code)) {
+        } else if (code == scSemicolon || parser.IsClause(code)) {
             parser.Back();
             break;
         }
@@ -145,10 +145,18 @@ std::string GetClause(TSQLParser& parser, int clause, bool omitComment, std::str
                      : std::string(parser.GetText(start, std::max<int64_t>(parser.GetCurrPos() - start, 0)));
 }
 
+// Puts the text between two positions. The next clause may have had a bracket or a comment in
+// front of it, and no blank.
+std::string PutClause(std::string sql, int64_t start, int64_t end, std::string text) {
+    const char next = size_t(end) < sql.size() ? AsciiUpper(sql[size_t(end)]) : ' ';
+    if (next >= 'A' && next <= 'Z') text += ' ';
+    return sql.replace(size_t(start), size_t(end - start), text);
+}
+
 // Where the text goes that adds a new clause, and what stands in front of it.
 std::string InsertClause(std::string sql, int64_t position, std::string_view keyword, std::string_view text) {
     bool lines = std::string_view(sql).substr(0, size_t(position)).find('\r') != std::string_view::npos;
-    return sql.insert(size_t(position), Format("%s%s%s", lines ? "\n " : "", keyword, text));
+    return PutClause(std::move(sql), position, position, Format("%s%s%s", lines ? "\n " : "", keyword, text));
 }
 
 }  // namespace
@@ -225,7 +233,7 @@ std::string SetWhere(TSQLParser& parser, std::string_view condition, bool omitCo
     TWherePlace place = PrepareWhere(parser, condition, omitComment, macroText);
     if (place.Start < 0) return sql;
     if (place.End <= place.Start) return sql.insert(size_t(place.Start), place.Condition);
-    return sql.replace(size_t(place.Start), size_t(place.End - place.Start), Format(" %s", condition));
+    return PutClause(std::move(sql), place.Start, place.End, Format(" %s", condition));
 }
 
 std::string ReplaceWhere(TSQLParser& parser, std::string_view condition, bool omitComment) {
@@ -248,7 +256,7 @@ std::string ReplaceWhere(TSQLParser& parser, std::string_view condition, bool om
         }
     }
     int64_t end = parser.GetPrevPos();
-    if (start >= 0) return sql.replace(size_t(start), size_t(end - start), text);
+    if (start >= 0) return PutClause(std::move(sql), start, end, std::move(text));
     if (condition.empty()) return sql;
     return InsertClause(sql, end, last == lcComment ? "\nWHERE " : " WHERE ", condition);
 }
@@ -278,7 +286,7 @@ std::string SetOrderBy(TSQLParser& parser, std::string_view orderBy) {
             else if (!inCase && code >= 100 && code < 1000 && code != kwAsc && code != kwDesc && code != kwFirst) break;
         }
         int64_t end = code == lcEnd ? int64_t(sql.size()) : parser.GetPrevPos();
-        return sql.replace(size_t(start), size_t(end - start), list.empty() ? "" : Format(" %s", list));
+        return PutClause(std::move(sql), start, end, list.empty() ? "" : Format(" %s", list));
     }
     return list.empty() ? sql : InsertClause(sql, parser.GetPrevPos(), " ORDER BY ", list);
 }

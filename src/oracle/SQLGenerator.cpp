@@ -123,9 +123,9 @@ std::string TCustomOraSQLGenerator::GenerateRecCountSQL(bool asRun) {
     std::string text = SetOrderBy(parser, {});
     TOraParser cutter(text);
     cutter.OmitComment = true;
-    while (cutter.ToLexem(kwFor, true) == kwFor) {
+    while (const int code = cutter.ToAnyLexem({kwFor, scSemicolon})) {
         int64_t start = cutter.GetPrevPos();
-        if (cutter.GetNextCode() != kwUpdate) continue;
+        if (code == kwFor && cutter.GetNextCode() != kwUpdate) continue;
         text.resize(size_t(start));
         break;
     }

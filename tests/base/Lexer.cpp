@@ -119,6 +119,8 @@ TEST(SqlParser, FindsClauses) {
         "SELECT 1 FROM t WHERE fetch > offset ORDER BY offset OFFSET (1 + 2) ROWS FETCH FIRST 3 ROWS ONLY");
     EXPECT_EQ(GetWhereClause(limited, false, "&"), "fetch > offset");
     EXPECT_EQ(GetOrderByClause(limited), "offset");
+    TSQLParser ended("SELECT 1 FROM t WHERE a = 1 ;");
+    EXPECT_EQ(GetWhereClause(ended, false, "&"), "a = 1");
     EXPECT_EQ(parser.CompareClauses(kwOrder, kwWhere), 1);
     EXPECT_EQ(parser.CompareClauses(kwOrder, kwFrom), -2);
 }
@@ -135,6 +137,8 @@ TEST(SqlParser, AddsAndReplacesConditions) {
          "SELECT * FROM t WHERE b=2;", "SELECT * FROM t;"},
         {"SELECT 1 FROM t WHERE(a=1)", "SELECT 1 FROM t WHERE((a=1)) AND b=2 ", "SELECT 1 FROM t WHERE b=2",
          "SELECT 1 FROM t WHERE b=2", "SELECT 1 FROM t"},
+        {"SELECT 1 FROM t WHERE(a=1)ORDER BY x", "SELECT 1 FROM t WHERE((a=1)) AND b=2 ORDER BY x",
+         "SELECT 1 FROM t WHERE b=2 ORDER BY x", "SELECT 1 FROM t WHERE b=2 ORDER BY x", "SELECT 1 FROM t ORDER BY x"},
         {"SELECT 1 FROM t WHERE ", "SELECT 1 FROM t WHERE b=2 ", "SELECT 1 FROM t WHERE b=2 ",
          "SELECT 1 FROM t WHERE b=2 ", "SELECT 1 FROM t "},
         {"SELECT 1 FROM t WHERE a=1 -- x", "SELECT 1 FROM t WHERE (a=1 -- x\n) AND b=2 ", "SELECT 1 FROM t WHERE  b=2",
@@ -174,6 +178,8 @@ TEST(SqlParser, SetsTheOrder) {
          "SELECT * FROM t FETCH FIRST ROW ONLY"},
         {"SELECT * FROM t ORDER BY offset, fetch DESC OFFSET :n ROWS", "SELECT * FROM t ORDER BY a,b OFFSET :n ROWS",
          "SELECT * FROM t OFFSET :n ROWS"},
+        {"SELECT * FROM t ORDER BY (a)FOR UPDATE", "SELECT * FROM t ORDER BY a,b FOR UPDATE",
+         "SELECT * FROM t FOR UPDATE"},
         {"DELETE FROM t", "DELETE FROM t", "DELETE FROM t"},
     };
     for (auto& [sql, ordered, plain] : cases) {

@@ -22,6 +22,7 @@ TEST(RecordCount, CountsTheQueryAsItIs) {
         {"select a from t order by a for update", "select a from t"},
         {"select a from t partition for (1) x", "select a from t partition for (1) x"},
         {"select a from t -- all", "select a from t -- all"},
+        {"select a from t; -- all", "select a from t"},
     };
     for (auto& [query, counted] : cases) {
         rows.SetSQL(query);
