@@ -161,9 +161,12 @@ TConvertStatus ToTextType(TConvertInfo& info) {
     TConvertStatus status = csSuccess;
     if (const size_t room = size_t(info.DestLen); info.DestLen >= 0 && text.size() > room) {
         // Cut before its point, or down to zeros, it would be another number: "1E30" isn't.
-        if (text.find('.') > room || text.find_first_of("123456789") >= room)
+        if (text.find('.') > room || text.find_first_of("123456789") >= room) {
             text = DoubleToText(TOCINumber::ToReal(number));
-        status = FitNumberText(text, info.DestLen);
+            const TOCINumberValue shown = TOCINumber::FromText(text);
+            if (TOCINumber::Compare(OCINumberBytes(&shown), number) != 0) status = csFractionTruncated;
+        }
+        if (const TConvertStatus fit = FitNumberText(text, info.DestLen); fit != csSuccess) status = fit;
         if (status != csSuccess && !info.IgnoreConvertErrors) return status;
     }
     StoreText<TChar, Place>(info, std::move(text), status);

@@ -67,6 +67,7 @@ TEST(ValueConverters, NumbersThatDontFitAreCutOrRefused) {
     } cases[] = {
         {"1e20", fdtString, scaleOfNumbers, "1E20", csSuccess},
         {"-0.0000001", fdtString, scaleOfFloats, "-1E-7", csSuccess},
+        {"10000000000000000001", fdtString, scaleOfNumbers, "1E19", csFractionTruncated},
         {"123.456789", fdtString, scaleOfNumbers, "123.45", csFractionTruncated},
         {"123456789012", fdtString, scaleOfFloats, "123456", csValueOverflow},
         {"-2.5", fdtInt64, scaleOfNumbers, "-2", csSuccess},
