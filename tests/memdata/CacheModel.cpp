@@ -70,6 +70,7 @@ private:
     bool IsVisible(const TRow& row) const { return row.Status != isDeleted && row.Now.Key % hidden_ != 0; }
     bool Before(const TRow& a, const TRow& b) const {
         if (order_ == "Key; Id") return std::pair(a.Now.Key, a.Id) < std::pair(b.Now.Key, b.Id);
+        if (order_ == "Memo BIN; Id") return std::pair(a.Now.Memo, a.Id) < std::pair(b.Now.Memo, b.Id);
         const int names = b.Now.Name.compare(a.Now.Name);  // Name DESC; Id
         return names ? names < 0 : a.Id < b.Id;
     }
@@ -263,8 +264,8 @@ private:
             return "filter";
         }
         if (choice < 85) {
-            static constexpr const char* orders[] = {"", "Key; Id", "Name DESC BIN; Id"};
-            const std::string old = std::exchange(order_, orders[Random(3)]);
+            static constexpr const char* orders[] = {"", "Key; Id", "Name DESC BIN; Id", "Memo BIN; Id"};
+            const std::string old = std::exchange(order_, orders[Random(4)]);
             data_.SetIndexFieldNames(order_);
             if (order_ == old) return "sort";
             if (old.empty())
