@@ -237,6 +237,7 @@ TOraParamDesc& TOCICommand::AddArgument(std::string name) {
     // A quoted name may hold what a placeholder can't.
     for (char& c : name)
         if (!IsIdentifier(std::string{'A', c})) c = '_';
+    if (!name.empty() && !IsIdentifier(name)) name.insert(0, "P");  // it has to begin with a letter
     std::string unique = name.empty() ? "RESULT" : name;
     for (int n = 1; Params().FindParam(unique); ++n) unique = Format("%s_%d", name, n);
     param.SetName(unique);

@@ -756,15 +756,17 @@ TEST_P(EveryWay, ArgumentsMayBeNamed) {
     Run("drop procedure twice");
 
     // Those whose parameters have other names.
-    Run("create function thrice(result number, \"aB-c d\" number) return number is begin return 3 * result; end;");
+    Run("create function thrice(result number, \"aB-c d\" number, \"1st\" number) return number is begin return 3 * "
+        "result; end;");
     command.CreateProcCall("thrice");
-    EXPECT_EQ(command.GetSQL(), "begin\r  :RESULT := thrice(RESULT => :RESULT_1, \"aB-c d\" => :aB_c_d);\rend;");
+    EXPECT_EQ(command.GetSQL(),
+              "begin\r  :RESULT := thrice(RESULT => :RESULT_1, \"aB-c d\" => :aB_c_d, \"1st\" => :P1st);\rend;");
     command.Params()[1].SetValue(14);
     command.Execute();
     EXPECT_EQ(command.Params()[0].GetValue().AsText(), "42");
     command.Params()[1].SetName("X");
     command.CreateProcCall("another", false);
-    EXPECT_EQ(command.GetSQL(), "begin\r  :RESULT := another(X => :X, \"aB-c d\" => :aB_c_d);\rend;");
+    EXPECT_EQ(command.GetSQL(), "begin\r  :RESULT := another(X => :X, \"aB-c d\" => :aB_c_d, \"1st\" => :P1st);\rend;");
     Run("drop function thrice");
 }
 
