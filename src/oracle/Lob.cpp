@@ -144,7 +144,7 @@ bool TOraLob::IsInit() {
 
 void TOraLob::CreateTemporary() {
     if (svcCtx_ && !svcCtx_->Handle()) throw EError("Session is not connected");
-    if (locator_) CheckValue();  // it goes
+    CheckValue();  // while it has its locator
     FreeLob();
     constexpr uint8_t temporaryBlob = 1, temporaryClob = 2;
     constexpr uint16_t durationSession = 10;

@@ -996,11 +996,14 @@ TEST_P(EveryWay, LobsThatCantBeReadDontLookEmpty) {
     rows.SetSQL("select to_clob(rpad('x', 50000, 'x')) c from dual");
     rows.Open();
     rows.GetNextRecord();
+    const TRef<TOraLob> lob(static_cast<TOraLob*>(&rows.GetBlob(rows.FieldDescs()[0], rows.CurrentRecord())));
     Connection.Disconnect();
     for (int i = 0; i < 2; ++i)
         EXPECT_THROW(rows.GetFieldAsVariant(rows.FieldDescs()[0], rows.CurrentRecord()), EError);
     rows.Close();
     Connection.Connect();
+    lob->SetSvcCtx(Connection.SvcCtx());
+    EXPECT_THROW(lob->CreateTemporary(), EError);
 }
 
 TEST_P(EveryWay, AStoppedFetchKeepsItsRows) {
