@@ -372,7 +372,8 @@ static bool BeginAlike(const TNetObjectType& type, const TNetObjectType& other,
     if (&type == &other || std::ranges::find(seen, pair) != seen.end()) return true;
     seen.push_back(pair);  // REFs may lead back here
     const auto isAlike = [&](const auto& a, const auto& b) {
-        return a->TypeCode == b->TypeCode && a->Slot == b->Slot && a->InnerCount == b->InnerCount &&
+        return a->Name == b->Name && a->TypeCode == b->TypeCode && a->Slot == b->Slot &&
+               a->InnerCount == b->InnerCount &&
                (!b->ObjectType || (a->ObjectType && BeginAlike(*a->ObjectType, *b->ObjectType, seen)));
     };
     if (type.TypeCode != other.TypeCode || type.Attributes.size() < other.Attributes.size()) return false;
@@ -461,15 +462,28 @@ void TNetObjectType::ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error) {
 
 template <class F>
 void TNetObjectType::SetReferencedType(TNetErrorHandle* error, TNetTypeAttribute& attribute, const std::string& schema,
-                                       const std::string& name, F&& fits) {
-    for (bool anew : {false, true}) {  // it may have been altered since it was described
+                                       const std::string& name, const std::string& oid, F&& fits) {
+    // When a type was altered since it was described, so may those be that it is made of.
+    const bool isAltered = std::ranges::any_of(
+        Cache.types_, [this](const auto& other) { return other.get() != this && other->Oid == Oid; });
+    for (bool anew : {false, true}) {
         TNetObjectType& type = Cache.GetTypeByName(schema, name, error, anew);
         attribute.ObjectType = &type;
         attribute.TypeOid = type.Oid;
-        if (fits()) return;
+        // One that was made anew has another OID.
+        const bool isLatest = anew || (!isAltered && (oid.empty() || oid == ToHex(type.Oid.data(), type.Oid.size())));
+        if (isLatest && fits()) return;
     }
     throw EError(
         Format("Type %s.%s doesn't fit attribute %s of type %s.%s", schema, name, attribute.Name, Schema, Name));
+}
+
+// A column for a query of attributes or elements: the OID that their type has now, or NULL.
+static std::string TypeOidOf(std::string_view kind) {
+    return Format(
+        "(SELECT RAWTOHEX(T.TYPE_OID) FROM SYS.ALL_TYPES T WHERE T.OWNER = A.%s_TYPE_OWNER AND "
+        "T.TYPE_NAME = A.%s_TYPE_NAME)",
+        kind, kind);
 }
 
 // Whether an embedded object has the attributes here that its own type lists.
@@ -485,19 +499,20 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
         return attribute.Slot == TSlotKind::Instance || attribute.Slot == TSlotKind::Embedded;
     };
     if (TypeCode == CodeObject && !TopAttributes.empty()) {
-        auto rows = QueryTexts(svc, error,
-                               "SELECT ATTR_NAME, ATTR_TYPE_OWNER, ATTR_TYPE_NAME, CHARACTER_SET_NAME FROM "
-                               "SYS.ALL_TYPE_ATTRS WHERE OWNER = :1 AND TYPE_NAME = :2 ORDER BY ATTR_NO",
-                               {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 4);
+        auto rows =
+            QueryTexts(svc, error,
+                       "SELECT ATTR_NAME, ATTR_TYPE_OWNER, ATTR_TYPE_NAME, CHARACTER_SET_NAME, " + TypeOidOf("ATTR") +
+                           " FROM SYS.ALL_TYPE_ATTRS A WHERE OWNER = :1 AND TYPE_NAME = :2 ORDER BY ATTR_NO",
+                       {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 5);
         if (rows.size() < TopAttributes.size()) RaiseNoDataFound();
         for (size_t i = 0, place = 0; i < TopAttributes.size(); place += 1 + TopAttributes[i++]->InnerCount) {
             TNetTypeAttribute& attribute = *TopAttributes[i];
             attribute.Name = rows[i][0];
             if (attribute.TypeCode == CodeRef) {
-                Cache.openRefs_.push_back({this, &attribute, rows[i][1], rows[i][2]});
+                Cache.openRefs_.push_back({this, &attribute, rows[i][1], rows[i][2], rows[i][4]});
             } else if (isStructured(attribute)) {
                 const bool isEmbedded = attribute.Slot == TSlotKind::Embedded;
-                SetReferencedType(error, attribute, rows[i][1], rows[i][2], [&] {
+                SetReferencedType(error, attribute, rows[i][1], rows[i][2], rows[i][4], [&] {
                     return attribute.CanHold(*attribute.ObjectType) && (!isEmbedded || EmbedsWhole(place));
                 });
                 for (uint32_t inner = 0; isEmbedded && inner < attribute.InnerCount; ++inner)
@@ -508,15 +523,15 @@ void TNetObjectType::DescribeChildTypes(TNetSvcCtx& svc, TNetErrorHandle* error)
         }
     } else if (Element && isStructured(*Element)) {
         auto rows = QueryTexts(svc, error,
-                               "SELECT ELEM_TYPE_OWNER, ELEM_TYPE_NAME FROM SYS.ALL_COLL_TYPES WHERE OWNER = :1 AND "
-                               "TYPE_NAME = :2",
-                               {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 2);
+                               "SELECT ELEM_TYPE_OWNER, ELEM_TYPE_NAME, " + TypeOidOf("ELEM") +
+                                   " FROM SYS.ALL_COLL_TYPES A WHERE OWNER = :1 AND TYPE_NAME = :2",
+                               {TNetBuffers::TextToSend(Schema), TNetBuffers::TextToSend(Name)}, 3);
         if (rows.empty()) RaiseNoDataFound();
         if (Element->TypeCode == CodeRef) {
-            Cache.openRefs_.push_back({this, Element.get(), rows[0][0], rows[0][1]});
+            Cache.openRefs_.push_back({this, Element.get(), rows[0][0], rows[0][1], rows[0][2]});
             return;
         }
-        SetReferencedType(error, *Element, rows[0][0], rows[0][1], [] { return true; });
+        SetReferencedType(error, *Element, rows[0][0], rows[0][1], rows[0][2], [] { return true; });
         // An object in a collection always has an instance of its own.
         Element->SetTypeCode(Element->ObjectType->TypeCode);
     }
@@ -579,7 +594,7 @@ void TNetTypeCache::SetOpenTypes(TNetErrorHandle* error) {
     while (!openRefs_.empty()) {  // each may bring others
         const TOpenRef open = std::move(openRefs_.back());
         openRefs_.pop_back();
-        open.Owner->SetReferencedType(error, *open.Ref, open.Schema, open.Name,
+        open.Owner->SetReferencedType(error, *open.Ref, open.Schema, open.Name, open.Oid,
                                       [&] { return open.Ref->CanHold(*open.Ref->ObjectType); });
     }
     for (auto& [inner, own] : innerAttributes_) {
@@ -588,6 +603,13 @@ void TNetTypeCache::SetOpenTypes(TNetErrorHandle* error) {
         inner->CharsetForm = own->CharsetForm;
     }
     innerAttributes_.clear();
+}
+
+// Under its name, and where the one stood that it replaces.
+void TNetTypeCache::Enter(TNetObjectType& type) {
+    for (auto& [name, known] : names_)
+        if (known->Schema == type.Schema && known->Name == type.Name) known = &type;
+    names_[type.Schema + "." + type.Name] = &type;
 }
 
 TNetObjectType& TNetTypeCache::GetTypeByName(const std::string& schema, const std::string& name, TNetErrorHandle* error,
@@ -608,7 +630,8 @@ TNetObjectType& TNetTypeCache::GetTypeByName(const std::string& schema, const st
                 types_.pop_back();  // `type`, which FindByOid would find first
                 return *known;
             }
-        names_[key] = names_[keyOf(type.Schema, type.Name)] = &type;
+        Enter(type);
+        names_[key] = &type;
         type.DescribeChildTypes(Svc(), error);
         return type;
     });
@@ -622,7 +645,7 @@ TNetObjectType& TNetTypeCache::GetTypeByOid(TByteView oid, TNetErrorHandle* erro
         type.Oid.assign(oid.begin(), oid.end());
         type.ReadTypeShape(Svc(), error);
         type.Version = std::max(type.Version, version);
-        names_[type.Schema + "." + type.Name] = &type;
+        Enter(type);
         type.DescribeChildTypes(Svc(), error);
         return type;
     });

@@ -117,10 +117,11 @@ private:
     friend class TNetTypeCache;
 
     void ReadNames(TNetSvcCtx& svc, TNetErrorHandle* error);
-    // Gives an attribute the type of the name; `fits` says whether it can be that one.
+    // Gives an attribute the type of the name. `oid` is the one that it has now, in hexadecimal, when that
+    // is known; `fits` says whether it can be that type.
     template <class F>
     void SetReferencedType(TNetErrorHandle* error, TNetTypeAttribute& attribute, const std::string& schema,
-                           const std::string& name, F&& fits);
+                           const std::string& name, const std::string& oid, F&& fits);
     bool EmbedsWhole(size_t attribute) const;
 };
 
@@ -151,7 +152,7 @@ private:
     struct TOpenRef {
         TNetObjectType* Owner;
         TNetTypeAttribute* Ref;
-        std::string Schema, Name;
+        std::string Schema, Name, Oid;
     };
     // An attribute of an embedded object is of the type that the object's own type gives it.
     struct TInnerAttribute {
@@ -161,6 +162,7 @@ private:
     void SetOpenTypes(TNetErrorHandle* error);
 
     TNetObjectType* FindByOid(TByteView oid) const;
+    void Enter(TNetObjectType& type);
     template <class F>
     TNetObjectType& Describe(TNetErrorHandle* error, F&& body);
 

@@ -187,6 +187,21 @@ TEST_P(Objects, TypesAreDescribedOnce) {
     EXPECT_EQ(get(Type("CHANGING"), oci::AttrNumTypeAttrs), 2);
 }
 
+TEST_P(Objects, AnAlteredTypeBringsWhatItIsMadeOf) {
+    Run("create type coin as object (a number, b number)");
+    Run("create type coins as table of coin");
+    Run("create type purse as object (first_ ref coin)");
+    auto& coins = *NetHandle<TNetObjectType>(Type("COINS"));
+    auto& purse = *NetHandle<TNetObjectType>(Type("PURSE"));
+    Run("alter type coin drop attribute a cascade");
+    // A column tells that its type has another version now.
+    for (const TNetTypeAttribute* attribute : {coins.Cache.GetTypeByOid(coins.Oid, nullptr, 2).Element.get(),
+                                               purse.Cache.GetTypeByOid(purse.Oid, nullptr, 2).TopAttributes[0]}) {
+        ASSERT_EQ(attribute->ObjectType->TopAttributes.size(), 1u);
+        EXPECT_EQ(attribute->ObjectType->TopAttributes[0]->Name, "B");
+    }
+}
+
 TEST_P(Objects, CollectionsGrowAndShrinkWithinTheirLimits) {
     auto make = [&](const char* type) {
         void* collection = nullptr;

@@ -641,6 +641,36 @@ TEST_P(OraObjects, ATypeMadeAnewIsReadAsItIsNow) {
     EXPECT_EQ(query.Value<TOraObject>().GetAttrAsString("p.b"), "text");
     EXPECT_EQ(query.Value<TOraObject>().GetAttrAsInteger("n"), 2);
 
+    // So are those that stand by themselves in another one: an element, and what a REF leads to.
+    for (const char* attributes : {"(a number, b number)", "(b number, a number)"}) {
+        Run(std::string("create type coin as object ") + attributes);
+        Run("create type coins as table of coin");
+        Run("create type purse as object (coins coins, first_ ref coin)");
+        TOraType::Get(Connection.SvcCtx(), "purse");
+        if (attributes[1] == 'b') break;
+        for (const char* type : {"purse", "coins", "coin"}) Run(std::string("drop type ") + type);
+    }
+    Run("create table purses(v purse)");
+    Run("insert into purses values (purse(coins(coin(1, 2)), new_ref(coin(3, 4))))");
+    TQuery purses(Connection, "select v from purses");
+    EXPECT_EQ(purses.Value<TOraObject>().GetAttrAsInteger("coins[0].b"), 1);
+    EXPECT_EQ(purses.Value<TOraObject>().GetAttrAsInteger("first_.a"), 4);
+    auto purse = MakeRef<TOraObject>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "purse"));
+    purse->SetAttrAsInteger("coins[0].b", 5);
+    Send("update purses set v = :v", *purse);
+    EXPECT_EQ(Ask("select object_text(v) from purses"), "PURSE(COINS(COIN(5, NULL)), NULL)");
+
+    // Where only the value tells of it, no attribute is taken for another one.
+    Run("create type bill as object (a number, b number) not final");
+    Run("create type bills as table of bill");
+    TOraType::Get(Connection.SvcCtx(), "bills");
+    Run("drop type bill");
+    Run("create type bill as object (b number, a number) not final");
+    Run("create table b(v bills)");
+    Run("insert into b values (bills(bill(1, 2)))");
+    TQuery bills(Connection, "select v from b");
+    EXPECT_THROW(bills.Value<TOraArray>().GetAttrAsInteger("[0].b"), EError);
+
     // The dictionary has only names: by them this type contains itself.
     Run("create type ring as object (a number)");
     Run("create type band as varray(3) of ring");

@@ -307,6 +307,15 @@ class Definitions(Queries):
     def create_type(self):
         objects.define(self, self.object_name(), self.text)
 
+    def alter_type(self):
+        """DROP ATTRIBUTE. Values that are stored stay as they are."""
+        found = objects.find(self.catalog, self.object_name())
+        self.expect("DROP")
+        self.expect("ATTRIBUTE")
+        name = self.name()
+        found.attributes = [each for each in found.attributes if each.name != name]
+        found.version += 1
+
     def create_procedure(self):
         self.session.create_routine(self.text)
 

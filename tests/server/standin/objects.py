@@ -36,6 +36,7 @@ class ObjectType:
     limit: int = 0                  # of a varray
     final: bool = True
     parent: str = ""
+    version: int = 1
 
     @property
     def type(self):
@@ -418,7 +419,7 @@ def block(engine, text, binds, row):
         name = engine.load(TEXT, row[2 if with_schema else 1])
         found = find(engine.catalog, name)
         outs = [values.number(0 if found else 1)] + [None] * (1 + with_schema)
-        outs += [found.oid, values.number(1), shape(codec, found), bytes(4) + bytes(4)] if found else [None] * 4
+        outs += [found.oid, values.number(found.version), shape(codec, found), bytes(4) + bytes(4)] if found else [None] * 4
         gives = [True] + [False] * (1 + with_schema) + [True] * 4
     elif match := TO_XML.match(text):
         value = row[0] and (engine.lobs.text(row[0]) if match[1] == "CLOB" else row[0].decode())
