@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/Text.h"
 #include "oranet/Descriptors.h"
 #include "oranet/NetErrors.h"
 #include "oranet/NetString.h"
@@ -31,6 +32,11 @@ void TNetObjectInstance::Assign(TNetObjectInstance& source) {
     Unpack();
     AssignValue(source);
     SetIndicator(source.IsNull() ? -1 : 0);
+}
+
+void TNetObjectInstance::CheckType(const TNetObjectInstance& source) const {
+    if (!source.Type->BeginsLike(*declared_))
+        throw EError(Format("Type %s.%s has changed since the value was made", declared_->Schema, declared_->Name));
 }
 
 // ---------------------------------------------------------------- slots
@@ -127,6 +133,7 @@ void TNetADTInstance::ClearValues() {
 }
 
 void TNetADTInstance::AssignValue(TNetObjectInstance& other) {
+    CheckType(other);
     auto& source = static_cast<TNetADTInstance&>(other);
     TNetObjectType& type = Type->Cache.GetOwn(*source.Type);
     if (Type != &type) ChangeType(type);
@@ -174,6 +181,7 @@ void TNetCollectionInstance::DeleteElement(size_t index) {
 }
 
 void TNetCollectionInstance::AssignValue(TNetObjectInstance& other) {
+    CheckType(other);
     auto& source = static_cast<TNetCollectionInstance&>(other);
     ClearValues();
     Reserve(source.GetCount());

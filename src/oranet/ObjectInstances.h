@@ -54,6 +54,8 @@ public:
 protected:
     virtual void Init() {}  // the empty value
     virtual void AssignValue(TNetObjectInstance& source) = 0;
+    // Raises for a type that only has the same name: callers would look for other values here.
+    void CheckType(const TNetObjectInstance& source) const;
 
 private:
     void UnpackImage();

@@ -370,11 +370,13 @@ static bool BeginAlike(const TNetObjectType& type, const TNetObjectType& other,
                        std::vector<std::pair<const TNetObjectType*, const TNetObjectType*>>& seen) {
     const std::pair pair(&type, &other);
     if (&type == &other || std::ranges::find(seen, pair) != seen.end()) return true;
-    seen.push_back(pair);  // REFs may lead back here
+    seen.push_back(pair);  // types that were made anew may lead back here
     const auto isAlike = [&](const auto& a, const auto& b) {
-        return a->Name == b->Name && a->TypeCode == b->TypeCode && a->Slot == b->Slot &&
-               a->InnerCount == b->InnerCount &&
-               (!b->ObjectType || (a->ObjectType && BeginAlike(*a->ObjectType, *b->ObjectType, seen)));
+        if (a->Name != b->Name || a->TypeCode != b->TypeCode || a->Slot != b->Slot || a->InnerCount != b->InnerCount)
+            return false;
+        // What a REF leads to isn't part of the value.
+        return b->TypeCode == CodeRef || !b->ObjectType ||
+               (a->ObjectType && BeginAlike(*a->ObjectType, *b->ObjectType, seen));
     };
     if (type.TypeCode != other.TypeCode || type.Attributes.size() < other.Attributes.size()) return false;
     if (other.Element && !(type.Element && isAlike(type.Element, other.Element))) return false;

@@ -167,6 +167,30 @@ TEST_P(OraObjects, ACopyOutlivesTheOtherSession) {
     EXPECT_EQ(static_cast<TOraAnyData&>(*any).GetAsOraObject().GetAttrAsInteger("no"), 2);
 }
 
+TEST_P(OraObjects, ATypeOfTheSameNameIsNotTheSameType) {
+    Run("create type marks as table of number");
+    auto marks = MakeRef<TOraNestTable>(Connection.SvcCtx(), TOraType::Get(Connection.SvcCtx(), "marks"));
+    marks->SetItemAsInteger(0, 1);
+    Run("drop type marks");
+    Run("create type marks as table of varchar2(20)");
+    Run("create table m(v marks)");
+    Run("insert into m values (marks('text'))");
+    Run("commit");
+    TOCIConnection other;
+    other.Direct = true;
+    other.Server = Server.Address();
+    other.Username = Server.User();
+    other.Password = Server.Password();
+    other.UnicodeEnvironment = other.UseUnicode = GetParam().Unicode;
+    other.Connect();
+    for (TOCIConnection* connection : {&Connection, &other}) {
+        TQuery query(*connection, "select v from m");
+        EXPECT_THROW(query.Value<TOraArray>().Assign(*marks), EError);
+        EXPECT_THROW(marks->Assign(query.Value<TOraArray>()), EError);
+    }
+    other.Disconnect();
+}
+
 TEST_P(OraObjects, AnyDataNeedsNothingOfTheObjectPutIntoIt) {
     Run("create table a(v sys.anydata)");
     auto any = MakeRef<TOraAnyData>(Connection.SvcCtx());
