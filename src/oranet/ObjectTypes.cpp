@@ -480,10 +480,11 @@ void TNetObjectType::SetReferencedType(TNetErrorHandle* error, TNetTypeAttribute
         Format("Type %s.%s doesn't fit attribute %s of type %s.%s", schema, name, attribute.Name, Schema, Name));
 }
 
-// A column for a query of attributes or elements: the OID that their type has now, or NULL.
+// A column for a query of attributes or elements: the OID that their type has now, or NULL. MAX makes
+// sure that it is one value.
 static std::string TypeOidOf(std::string_view kind) {
     return Format(
-        "(SELECT RAWTOHEX(T.TYPE_OID) FROM SYS.ALL_TYPES T WHERE T.OWNER = A.%s_TYPE_OWNER AND "
+        "(SELECT MAX(RAWTOHEX(T.TYPE_OID)) FROM SYS.ALL_TYPES T WHERE T.OWNER = A.%s_TYPE_OWNER AND "
         "T.TYPE_NAME = A.%s_TYPE_NAME)",
         kind, kind);
 }

@@ -61,11 +61,12 @@ class Database:
         self.db.execute('CREATE TABLE "~lobs"(number INTEGER PRIMARY KEY, data BLOB)')
 
     def connect(self):
-        db = sqlite3.connect(self.folder + "/data", isolation_level=None, timeout=0, check_same_thread=False,
+        db = sqlite3.connect(self.folder + "/data", isolation_level=None, timeout=LOCK_WAIT, check_same_thread=False,
                              cached_statements=500)
         db.text_factory = bytes
         for setting in "synchronous = OFF", "case_sensitive_like = ON", "foreign_keys = ON", "cache_size = -65536":
             db.execute("PRAGMA " + setting)
+        db.execute("PRAGMA busy_timeout = 0")       # `begin` waits itself
         return db
 
     def remove(self):
