@@ -154,7 +154,7 @@ protected:
     char CharAt(size_t position) { return Holds(position) ? text_[position] : '\0'; }
     size_t Position() const { return position_; }
     bool AtEnd() { return !Holds(position_); }
-    void Advance();  // one character on, counting lines
+    void Advance();                                  // one character on, counting lines
     void Skip(size_t count) { position_ += count; }  // REQUIRES: no line ends there
 
     // Reads the lexem at the current position; Cut gives it its text and returns the code.

@@ -65,7 +65,7 @@ private:
     uint8_t flags0_ = 0, flags1_ = 0;
 
     int encryption_ = -1, integrity_ = 0;  // what the server chose; it may leave integrity out
-    bool kerberos_ = false;  // the adapter that the server named: it waits for our flags
+    bool kerberos_ = false;                // the adapter that the server named: it waits for our flags
     TBytes publicKey_, sessionKey_, initMaterial_;
     bool active_ = false, rekeyed_ = false;
     std::unique_ptr<TSymmetricAlgorithm> cipher_;

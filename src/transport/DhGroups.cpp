@@ -17,7 +17,7 @@ struct TGroup {
     std::string_view Own;
 };
 constexpr TGroup ModpGroups[] = {{1024, "ECE65381"}, {1536, "CA237327"}, {2048, "8AACAA68"}, {3072, "A93AD2CA"},
-                             {4096, "34063199"}, {6144, "6DCC4024"}, {8192, "98EDD3DF"}};
+                                 {4096, "34063199"}, {6144, "6DCC4024"}, {8192, "98EDD3DF"}};
 constexpr TGroup FfdheGroups[] = {
     {2048, "61285C97"}, {3072, "66C62E37"}, {4096, "5E655F6A"}, {6144, "D0E40E65"}, {8192, "C5C6424C"}};
 

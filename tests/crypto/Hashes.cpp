@@ -13,10 +13,11 @@ using namespace lumaris;
 namespace {
 
 const std::map<std::string, THashFactory> Kinds = {
-    {"md5", MakeHash<THash_MD5>},         {"sha1", MakeHash<THash_SHA1>},       {"sha224", MakeHash<THash_SHA2_224>},
-    {"sha256", MakeHash<THash_SHA2_256>}, {"sha384", MakeHash<THash_SHA2_384>}, {"sha512", MakeHash<THash_SHA2_512>},
-    {"blake2b", MakeHash<THash_Blake2b>}, {"md4", MakeHash<THash_MD4>},         {"md2", MakeHash<THash_MD2>},
-    {"sha512_256", MakeHash<THash_SHA2_512_256>},
+    {"md5", MakeHash<THash_MD5>},         {"sha1", MakeHash<THash_SHA1>},
+    {"sha224", MakeHash<THash_SHA2_224>}, {"sha256", MakeHash<THash_SHA2_256>},
+    {"sha384", MakeHash<THash_SHA2_384>}, {"sha512", MakeHash<THash_SHA2_512>},
+    {"blake2b", MakeHash<THash_Blake2b>}, {"md4", MakeHash<THash_MD4>},
+    {"md2", MakeHash<THash_MD2>},         {"sha512_256", MakeHash<THash_SHA2_512_256>},
 };
 
 class Hashes : public TOnEveryProcessor {};

@@ -86,10 +86,10 @@ TEST(Number, DoublesKeepTheirShortestDecimal) {
 TEST(Number, ReadsTextAndRefusesGarbage) {
     const char* good[][2] = {{"  -12.50", "3E593366"}, {".5", "C033"},  {"0.00", "80"},        {"-0", "80"},
                              {"+7 ", "C108"},          {"1E5", "C30B"}, {"-2.5e-3", "404C66"}, {"5.", "C106"},
-                             {"1e-9999999999", "80"}, {"~", "FF65"},      {" -~", "00"}};
+                             {"1e-9999999999", "80"},  {"~", "FF65"},   {" -~", "00"}};
     for (auto& [text, hex] : good) EXPECT_EQ(Hex(TOCINumber::FromText(text)), hex) << text;
-    for (const char* text : {"", " ", "-", ".", "abc", "1x2", "12x", "1.2.3", "7 5", "5E", "5E+", "--1", "~1", "--~", "1e5x",
-                             "12345678901234567890123456789012345678901"})
+    for (const char* text : {"", " ", "-", ".", "abc", "1x2", "12x", "1.2.3", "7 5", "5E", "5E+", "--1", "~1", "--~",
+                             "1e5x", "12345678901234567890123456789012345678901"})
         EXPECT_EQ(ErrorOf<EConvertError>([&] { TOCINumber::FromText(text); }),
                   Format("'%s' is not a valid Oracle Number value", text));
     EXPECT_EQ(ErrorOf<EConvertError>([] { TOCINumber::FromText("1e126"); }), "ORA-01426: numeric overflow");

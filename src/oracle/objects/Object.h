@@ -167,7 +167,7 @@ protected:
     void* Env() const { return svcCtx_->EnvHandle(); }
     void* Err() const { return svcCtx_->ErrorHandle(); }
 
-    mutable TInstance instance_;   // of a part: only while it is bound
+    mutable TInstance instance_;  // of a part: only while it is bound
     TRef<TOraObject> boundCopy_;  // what a statement gets for an embedded object, which has no handle
 
 private:
