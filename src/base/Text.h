@@ -39,6 +39,7 @@ std::string_view TrimRight(std::string_view text);
 // lone surrogate is dropped.
 std::u16string Utf8ToUtf16(std::string_view text);
 std::string Utf16ToUtf8(std::u16string_view text);
+size_t Utf16Length(std::string_view text);  // the units that UTF-8 text has in UTF-16
 
 // The start of the UTF-8 text that fits in `room` bytes and ends with a whole
 // character.

@@ -129,6 +129,12 @@ size_t Utf8ToUnicodeBuf(void* buffer, size_t room, std::string_view text, std::e
                                         : DecodeUtf8<std::endian::big>(text, buffer, room);
 }
 
+size_t Utf16Length(std::string_view text) {
+    size_t count = 0;
+    for (char c : text) count += (uint8_t(c) & 0xC0) != 0x80 ? 1 + (uint8_t(c) >= 0xF0) : 0;
+    return count;
+}
+
 size_t Utf8PartialTailLength(std::string_view text) {
     for (size_t length = 1; length <= 6 && length <= text.size(); ++length) {
         auto byte = uint8_t(text[text.size() - length]);

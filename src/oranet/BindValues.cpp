@@ -386,9 +386,9 @@ static uint32_t LongestText(TNetSvcCtx& svc, TNetParam& bind, uint32_t first, ui
     return uint32_t(longest);
 }
 
-void CheckBindValues(TNetSvcCtx& svc, TNetParam& bind, uint32_t first, uint32_t end) {
+void CheckBindValues(TNetSvcCtx& svc, TNetParam& bind, uint32_t first, uint32_t end, bool plSql) {
     if (bind.Buffers.MaxArrayLength) first = 0, end = bind.Buffers.MaxArrayLength;
-    else if (IsText(bind.Buffers.DataType)) bind.LongestText = LongestText(svc, bind, first, end);
+    else if (!plSql && IsText(bind.Buffers.DataType)) bind.LongestText = LongestText(svc, bind, first, end);
     auto forEach = [&](auto check) {
         for (uint32_t position = first; position < end; ++position)
             if (!IsNull(bind, position)) check(Cell(bind.Buffers, position));

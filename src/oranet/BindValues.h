@@ -39,8 +39,8 @@ struct TBindWriter {
 
 // Raises what writing the values of these array positions would raise. Done before a request
 // is begun: once a part of it has left, only closing the connection would be left. Also finds out
-// how long the texts are, for AnnounceType.
-void CheckBindValues(TNetSvcCtx& svc, TNetParam& bind, uint32_t first, uint32_t end);
+// how long the texts are, for AnnounceType; blocks have limits of their own.
+void CheckBindValues(TNetSvcCtx& svc, TNetParam& bind, uint32_t first, uint32_t end, bool plSql);
 
 // REQUIRES: the bind has been announced.
 TBindWriter ChooseBindWriter(TNetSvcCtx& svc, TNetParam& bind, bool plSql);

@@ -163,13 +163,6 @@ size_t HalfCharacter(const TEncoding& encoding, TByteView text) {
     return 0;
 }
 
-// The length of a text in UTF-8 as the server counts it.
-size_t Utf16Length(std::string_view text) {
-    size_t count = 0;
-    for (char c : text) count += (uint8_t(c) & 0xC0) != 0x80 ? 1 + (uint8_t(c) >= 0xF0) : 0;
-    return count;
-}
-
 // The length of a value that the locator itself holds, or 0.
 size_t InlineLength(TByteView locator) {
     return locator.size() >= 102 && locator[101] == 1 ? LoadBE<uint16_t>(&locator[94]) : 0;

@@ -44,7 +44,7 @@ int32_t TNetStmt::Run(TNetErrorHandle* error, uint32_t mode) {
     deferredStatus_ = Success;
     needsDescribe_ = false;
     for (const auto& bind : binds_) {
-        CheckBindValues(*SvcCtx, *bind, rowOffset_, iterations_);
+        CheckBindValues(*SvcCtx, *bind, rowOffset_, iterations_, IsPlSql());
         if (AnnounceType(SvcCtx->Agreed(), *bind, IsPlSql()).MaxLength != bind->DataSize) bindsUnchanged_ = false;
     }
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
-#include <numeric>
 
 #include "base/Text.h"
 #include "oracle/Connection.h"
@@ -148,12 +146,6 @@ TPythonType CommonKind(TPythonType a, TPythonType b, PyObject* value) {
     return a;
 }
 
-// The bytes of a text in UTF-16.
-size_t WideLength(std::string_view text) {
-    auto units = [](char c) { return (uint8_t(c) & 0xC0) == 0x80 ? 0 : uint8_t(c) >= 0xF0 ? 2 : 1; };
-    return 2 * std::transform_reduce(text.begin(), text.end(), size_t(0), std::plus(), units);
-}
-
 // Texts go in the national character set where the database's own can't hold them all. Elsewhere,
 // and when they are ASCII, they don't: compared with national texts, columns would lose their indexes.
 void ChooseCharset(TOCICommand& command, TParamValues& param) {
@@ -163,7 +155,7 @@ void ChooseCharset(TOCICommand& command, TParamValues& param) {
     if (!param.IsNational || param.Length <= MaxInlineLength / 2) return;
     for (size_t row = 0; row < param.Values.size(); ++row) {
         PyObject* value = param.Values[row];
-        if (!PyUnicode_Check(value) || WideLength(Utf8(value)) <= MaxInlineLength) continue;
+        if (!PyUnicode_Check(value) || 2 * Utf16Length(Utf8(value)) <= MaxInlineLength) continue;
         param.Long.resize(param.Values.size());
         param.Long[row] = true;
     }

@@ -90,12 +90,7 @@ TEST_P(OraObjects, AnObjectOfASubtypeKeepsItsAttributes) {
     constexpr const char* expected = "TEAM(WORKER('Ann', NULL, NULL, NULL, NULL, NULL, NULL, NULL, 5), NULL)";
 
     TOCIConnection other;
-    other.Direct = true;
-    other.Server = Server.Address();
-    other.Username = Server.User();
-    other.Password = Server.Password();
-    other.UnicodeEnvironment = other.UseUnicode = !GetParam().Unicode;
-    other.Connect();
+    Connect(other, !GetParam().Unicode);
     auto worker = make(Connection, "worker"), foreign = make(other, "worker"), firm = make(Connection, "firm");
     TOraObject* sources[] = {worker.Get(), foreign.Get(), &firm->GetAttrAsObject("owner")};
     for (TOraObject* source : sources) {
@@ -136,12 +131,7 @@ TEST_P(OraObjects, AValueBecomesACopyOfItsOwnPart) {
 
 TEST_P(OraObjects, ACopyOutlivesTheOtherSession) {
     TOCIConnection other;
-    other.Direct = true;
-    other.Server = Server.Address();
-    other.Username = Server.User();
-    other.Password = Server.Password();
-    other.UnicodeEnvironment = other.UseUnicode = GetParam().Unicode;
-    other.Connect();
+    Connect(other, GetParam().Unicode);
     other.ExecuteInternalSQL("create type worker under person (wage number)");
     Run("insert into t values (1, worker('Ann', addr('Main', 5, null), phones('1'), addrs(addr('Old', 1, null)), null, "
         "xmltype('<a/>'), sys.anydata.convertobject(addr('Any', 2, null)), 'text', 12))");
@@ -177,12 +167,7 @@ TEST_P(OraObjects, ATypeOfTheSameNameIsNotTheSameType) {
     Run("insert into m values (marks('text'))");
     Run("commit");
     TOCIConnection other;
-    other.Direct = true;
-    other.Server = Server.Address();
-    other.Username = Server.User();
-    other.Password = Server.Password();
-    other.UnicodeEnvironment = other.UseUnicode = GetParam().Unicode;
-    other.Connect();
+    Connect(other, GetParam().Unicode);
     for (TOCIConnection* connection : {&Connection, &other}) {
         TQuery query(*connection, "select v from m");
         EXPECT_THROW(query.Value<TOraArray>().Assign(*marks), EError);

@@ -29,12 +29,7 @@ struct OraObjects : testing::TestWithParam<TSetup> {
     OraObjects() {
         SetDirectTable(&DirectTable());
         OpenObjectRoom();
-        Connection.Direct = true;
-        Connection.Server = Server.Address();
-        Connection.Username = Server.User();
-        Connection.Password = Server.Password();
-        Connection.UnicodeEnvironment = Connection.UseUnicode = GetParam().Unicode;
-        Connection.Connect();
+        Connect(Connection, GetParam().Unicode);
         for (const char* sql :
              {"create type addr as object (street varchar2(40), no number(5), since date)",
               "create type phones as varray(3) of varchar2(20)", "create type addrs as table of addr",
@@ -54,6 +49,14 @@ struct OraObjects : testing::TestWithParam<TSetup> {
         SetDirectTable(nullptr);
     }
 
+    void Connect(TOCIConnection& connection, bool unicode) {
+        connection.Direct = true;
+        connection.Server = Server.Address();
+        connection.Username = Server.User();
+        connection.Password = Server.Password();
+        connection.UnicodeEnvironment = connection.UseUnicode = unicode;
+        connection.Connect();
+    }
     void Run(const std::string& sql) { Connection.ExecuteInternalSQL(sql); }
     struct TQuery {
         TOCIRecordSet Rows;
