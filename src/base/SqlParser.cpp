@@ -71,12 +71,13 @@ class TQueryScan {
 public:
     explicit TQueryScan(TSQLParser& parser, std::string_view macroText = {}) : parser_(parser), macroText_(macroText) {}
 
-    // Moves behind the SELECT that the statement begins with.
+    // Moves behind the SELECT of the statement's main query.
     bool ToSelect() {
         parser_.ToBegin();
-        int code = parser_.ToAnyLexem({kwWith, kwSelect});
-        if (code == kwWith) code = parser_.ToLexem(kwSelect, true);
-        return code != lcEnd;
+        const int code = parser_.ToAnyLexem({kwWith, kwSelect});
+        if (code != kwWith) return code != lcEnd;
+        SkipRoutines();
+        return parser_.ToLexem(kwSelect, true) != lcEnd;
     }
 
     // The next code; one in brackets, or a macro's name, comes as lcIdent.
@@ -93,6 +94,20 @@ public:
     }
 
 private:
+    // A WITH may begin by declaring routines, with queries of their own. Each of these ends with a
+    // semicolon, so the main query lies behind the last one that a SELECT follows.
+    void SkipRoutines() {
+        while (parser_.GetNextCode() == lcComment) {}
+        if (!SameText(parser_.Lexem(), "FUNCTION") && !SameText(parser_.Lexem(), "PROCEDURE")) return parser_.Back();
+        int64_t start = parser_.GetCurrPos(), semicolon = start;
+        while (const int code = parser_.GetNextCode()) {
+            if (code == scSemicolon) semicolon = parser_.GetCurrPos();
+            if (code == kwSelect) start = semicolon;
+        }
+        parser_.ToBegin();
+        while (parser_.GetCurrPos() < start) parser_.GetNextCode();
+    }
+
     // OFFSET and FETCH may be names of columns. Looks ahead for "OFFSET n ROWS" and "FETCH
     // FIRST" or "NEXT".
     bool LimitsRows(int keyword) const {

@@ -189,6 +189,28 @@ TEST(SqlParser, SetsTheOrder) {
     }
 }
 
+TEST(SqlParser, LeavesDeclaredRoutinesAlone) {
+    const std::string function =
+        "FUNCTION f RETURN NUMBER IS r NUMBER; BEGIN SELECT a INTO r FROM u WHERE c=3 ORDER BY c; RETURN r; END; ";
+    const std::string procedure = "procedure p is cursor c is select 1 from u; begin null; end; ";
+    for (const std::string& head : {"WITH " + function, "WITH /* two */ " + procedure + function,
+                                    "WITH " + function + "w AS (SELECT 1 FROM x WHERE d=4) "}) {
+        for (const char* query :
+             {"SELECT 1 FROM t", "SELECT 1 FROM t WHERE a<f ORDER BY x", "SELECT 1 FROM t WHERE a<f; -- select all",
+              "SELECT q'[it's; select ]' FROM t", "SELECT (SELECT 1 FROM x) FROM t UNION SELECT 2 FROM y"}) {
+            SCOPED_TRACE(head + query);
+            TQuotingParser whole(head + query), alone(query);
+            EXPECT_EQ(AddWhere(whole, "b=2", false, "&"), head + AddWhere(alone, "b=2", false, "&"));
+            EXPECT_EQ(SetWhere(whole, "b=2", false, "&"), head + SetWhere(alone, "b=2", false, "&"));
+            EXPECT_EQ(ReplaceWhere(whole, "b=2", false), head + ReplaceWhere(alone, "b=2", false));
+            EXPECT_EQ(SetOrderBy(whole, "b"), head + SetOrderBy(alone, "b"));
+            EXPECT_EQ(GetFromClause(whole, false, "&"), "t");
+            EXPECT_EQ(GetWhereClause(whole, false, "&"), GetWhereClause(alone, false, "&"));
+            EXPECT_EQ(GetOrderByClause(whole), GetOrderByClause(alone));
+        }
+    }
+}
+
 TEST(SqlParser, SurvivesAnyText) {
     const char* pieces[] = {"SELECT ", "FROM t",  " WHERE", "(", ")",     "'", "\"",    "q'[",  "]'", "/*", "*/", "--",
                             "\n",      " ORDER ", "BY ",    "x", "WITH ", ";", "CASE ", "END ", "&",  "1.", ","};
