@@ -160,9 +160,12 @@ TConvertStatus ToTextType(TConvertInfo& info) {
     std::string text = NumberToText(number);
     TConvertStatus status = csSuccess;
     if (const size_t room = size_t(info.DestLen); info.DestLen >= 0 && text.size() > room) {
-        // Cut before its point, or down to zeros, it would be another number: "1E30" isn't.
-        if (text.find('.') > room || text.find_first_of("123456789") >= room) {
-            text = DoubleToText(TOCINumber::ToReal(number));
+        // Cut before its point, or down to zeros, it would be another number: "1E30" isn't. But zeros
+        // are nearer to a small number than digits that have lost their exponent.
+        auto scientific = [&] { return DoubleToText(TOCINumber::ToReal(number)); };
+        auto keepsExponent = [&](std::string form) { return FitNumberText(form, info.DestLen) != csValueOverflow; };
+        if (text.find('.') > room || (text.find_first_of("123456789") >= room && keepsExponent(scientific()))) {
+            text = scientific();
             const TOCINumberValue shown = TOCINumber::FromText(text);
             if (TOCINumber::Compare(OCINumberBytes(&shown), number) != 0) status = csFractionTruncated;
         }

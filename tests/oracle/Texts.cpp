@@ -64,9 +64,13 @@ TEST(ValueConverters, NumbersThatDontFitAreCutOrRefused) {
         int32_t Scale;
         const char* Cut;
         TConvertStatus Status;
+        int32_t Room = 6;
     } cases[] = {
         {"1e20", fdtString, scaleOfNumbers, "1E20", csSuccess},
         {"-0.0000001", fdtString, scaleOfFloats, "-1E-7", csSuccess},
+        {"0.000099", fdtString, scaleOfNumbers, "9E-5", csFractionTruncated, 4},
+        {"0.000099", fdtString, scaleOfNumbers, "0.0", csFractionTruncated, 3},
+        {"-0.00005", fdtString, scaleOfNumbers, "-0.0", csFractionTruncated, 4},
         {"10000000000000000001", fdtString, scaleOfNumbers, "1E19", csFractionTruncated},
         {"123.456789", fdtString, scaleOfNumbers, "123.45", csFractionTruncated},
         {"123456789012", fdtString, scaleOfFloats, "123456", csValueOverflow},
@@ -85,7 +89,7 @@ TEST(ValueConverters, NumbersThatDontFitAreCutOrRefused) {
             info.Source = &number;
             info.SourceScale = c.Scale;
             info.Dest = text;
-            info.DestLen = 6;
+            info.DestLen = c.Room;
             info.IgnoreConvertErrors = ignore;
             EXPECT_EQ(converter.GetConverter(info), c.Status) << c.Number;
             if (ignore || c.Status == csSuccess) {
