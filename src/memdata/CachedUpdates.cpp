@@ -99,7 +99,13 @@ void TMemData::RevertItemData(TItem* item) {
         auto* blob = static_cast<TBlob*>(SlotObject(field->Value(record)));
         auto* oldBlob = static_cast<TBlob*>(SlotObject(field->Value(old)));
         if (!blob || !oldBlob || blob == oldBlob) continue;
-        oldBlob->CheckValue();
+        try {
+            oldBlob->CheckValue();
+        } catch (const EError&) {
+            // The change is out of the cache already, so this must go on: the old blob itself comes
+            // back, and raises for whoever reads it.
+            continue;
+        }
         blob->SetData(oldBlob->GetData());
         SetSlotObject(field->Value(old), TRef<TSharedObject>(blob));
     }

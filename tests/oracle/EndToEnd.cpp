@@ -963,30 +963,46 @@ TEST_P(EveryWay, UnreadLobsAreChangedAsIfTheyHadBeenRead) {
 }
 
 TEST_P(EveryWay, CancelledUpdatesBringBackUnreadLobs) {
-    TOCIRecordSet rows;
-    rows.SetConnection(&Connection);
-    rows.SetProp(TOCIRecordSet::PropDeferLobs, true);
-    rows.SetSQL("select 1 n, to_clob('precious') c from dual");
-    rows.Open();
-    rows.SetCachedUpdates(true);
-    rows.GetNextRecord();
-    const TFieldDesc &number = rows.FieldDescs()[0], &text = rows.FieldDescs()[1];
-    TRecordBuffer edited(rows), newRecord(rows), oldRecord(rows);
-    rows.GetRecord(edited);
-    rows.PutFieldAsVariant(number, edited, 2);
-    rows.PostRecord(edited);
-    rows.SetItemBuffers(newRecord, oldRecord);
-    rows.OnApplyRecord = [&](TUpdateRecKind, TUpdateRecAction& action, bool) {
-        auto other = MakeRef<TBlob>();
-        other->SetAsString("from the handler");
-        rows.SetBlob(text, newRecord, std::move(other));
-        action = urFail;
-    };
-    rows.ApplyUpdates();
-    EXPECT_EQ(rows.GetFieldAsVariant(text, rows.CurrentRecord()).AsText(), "from the handler");
-    rows.CancelUpdates();
-    EXPECT_EQ(rows.GetFieldAsVariant(text, rows.CurrentRecord()).AsText(), "precious");
-    rows.Close();
+    for (const bool sessionEnds : {false, true}) {
+        SCOPED_TRACE(sessionEnds);
+        TOCIRecordSet rows;
+        rows.SetConnection(&Connection);
+        rows.SetProp(TOCIRecordSet::PropDeferLobs, true);
+        rows.SetSQL("select 1 n, to_clob('precious') c from dual");
+        rows.Open();
+        rows.SetCachedUpdates(true);
+        rows.GetNextRecord();
+        const TFieldDesc &number = rows.FieldDescs()[0], &text = rows.FieldDescs()[1];
+        TRecordBuffer newRecord(rows), oldRecord(rows);
+        auto edit = [&] {
+            TRecordBuffer edited(rows);
+            rows.GetRecord(edited);
+            rows.PutFieldAsVariant(number, edited, 2);
+            rows.PostRecord(edited);
+        };
+        auto value = [&](const TFieldDesc& field) {
+            return rows.GetFieldAsVariant(field, rows.CurrentRecord()).AsText();
+        };
+        edit();
+        rows.SetItemBuffers(newRecord, oldRecord);
+        rows.OnApplyRecord = [&](TUpdateRecKind, TUpdateRecAction& action, bool) {
+            auto other = MakeRef<TBlob>();
+            other->SetAsString("from the handler");
+            rows.SetBlob(text, newRecord, std::move(other));
+            action = urFail;
+        };
+        rows.ApplyUpdates();
+        EXPECT_EQ(value(text), "from the handler");
+        if (sessionEnds) Connection.Disconnect();
+        EXPECT_NO_THROW(rows.CancelUpdates());
+        EXPECT_EQ(value(number), "1");
+        if (sessionEnds) EXPECT_THROW(value(text), EError);
+        else EXPECT_EQ(value(text), "precious");
+        edit();
+        EXPECT_TRUE(rows.GetUpdatesPending());
+        rows.Close();
+    }
+    Connection.Connect();
 }
 
 TEST_P(EveryWay, LobsThatCantBeReadDontLookEmpty) {
