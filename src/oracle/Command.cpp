@@ -234,21 +234,25 @@ std::string TOCICommand::ParseSQL(std::string_view text, TParamDescs* params, st
     struct TMarker {
         size_t Position;
         std::string Name;
+        bool MayBeFilled;
     };  // no name: a "?"
     std::vector<TMarker> markers;
     std::unordered_map<std::string, bool> names;  // in upper case: has its parameter
     TOraParser parser(text);
     parser.OmitComment = true;
     std::string_view lexem;
+    bool returns = false, fills = false;
     for (int code; (code = parser.GetNext(lexem)) != lcEnd;) {
         // The body of a trigger has ":new" and ":old", which are no parameters.
         if (code == kwCreate || code == kwTrigger) break;
+        if (code == kwReturning) returns = true;
+        if ((returns && code == kwInto) || (parser.GetPrevPos() == 0 && SameText(lexem, "CALL"))) fills = true;
         if (code == scQuestion) {
-            markers.push_back({size_t(parser.GetCurrPos()) - 1, {}});
+            markers.push_back({size_t(parser.GetCurrPos()) - 1, {}, fills});
         } else if (code == scColon) {
             code = parser.GetNextWithoutKeywords(lexem);
             if (code == lcIdent || code == lcNumber) {
-                markers.push_back({size_t(parser.GetCurrPos()), std::string(lexem)});
+                markers.push_back({size_t(parser.GetCurrPos()), std::string(lexem), fills});
                 names[AsciiUpper(lexem)] = false;
             } else {
                 parser.Back();
@@ -270,6 +274,8 @@ std::string TOCICommand::ParseSQL(std::string_view text, TParamDescs* params, st
         }
         AddParam()->SetName(marker.Name);
     }
+    for (const TMarker& marker : markers)
+        if (marker.MayBeFilled) static_cast<TOraParamDesc&>(params->ParamByName(marker.Name)).mayBeFilled_ = true;
     return result.append(text.substr(done));
 }
 

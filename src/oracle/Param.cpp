@@ -22,8 +22,12 @@ constexpr int32_t MaxColumnLength = 4000;   // of most
 
 // The server keeps one parsed form of a statement for each of these sizes of a single
 // value, so values of any length up to the next one bind alike.
-int32_t RoundSize(int32_t size) {
-    for (int32_t step : {32, 128, 2000, 4000})
+//
+// Servers up to 12.1 count a text's size threefold in some character sets, and take it for a long
+// value when that exceeds a column. Hence a step at a third of one, but not for what may need its
+// room for an output.
+int32_t RoundSize(int32_t size, bool mayBeFilled) {
+    for (int32_t step : {32, 128, mayBeFilled ? 2000 : MaxColumnLength / 3, 2000, 4000})
         if (size <= step) return step;
     return size;
 }
@@ -39,7 +43,7 @@ TOCICommand* TOraParamDesc::Command() const { return static_cast<TOCICommand*>(G
 // The size that the slots get.
 int32_t TOraParamDesc::Room() const {
     const bool isArray = arraySize_ > 1 || IsTable;
-    int32_t size = isArray ? size_ : RoundSize(size_);
+    int32_t size = isArray ? size_ : RoundSize(size_, mayBeFilled_);
     // What a statement puts out may be longer than what it was given.
     const bool isBlock = paramType_ != pdInput && Command() && Command()->IsBlock();
     if ((IsOutput() || isBlock) && (!isArray || size_ <= 0))
@@ -73,8 +77,8 @@ void TOraParamDesc::EnsureSize(size_t length, size_t limit) {
     Alloc();
     if (int32_t(length) <= capacity_) return;
     // Arrays grow by half at least, so that rising lengths don't copy them each time.
-    int32_t capacity =
-        arraySize_ > 1 ? std::max(int32_t(length), capacity_ + capacity_ / 2) : RoundSize(int32_t(length));
+    int32_t capacity = arraySize_ > 1 ? std::max(int32_t(length), capacity_ + capacity_ / 2)
+                                      : RoundSize(int32_t(length), mayBeFilled_);
     Grow(std::min(capacity, int32_t(limit)));
     size_ = std::max(size_, int32_t(length));
 }

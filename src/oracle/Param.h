@@ -120,6 +120,7 @@ private:
                              uint8_t* piece, void** indicator, uint16_t** code) noexcept;
     bool IsWideText() const { return dataType_ == fdtWideString || dataType_ == fdtFixedWideChar; }
 
+    bool mayBeFilled_ = false;  // by a CALL or a RETURNING clause, whatever its direction says
     TForm form_;
     int32_t capacity_ = 0;  // the size that the slots have room for
     TBytes values_;

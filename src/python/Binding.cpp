@@ -146,6 +146,8 @@ TPythonType CommonKind(TPythonType a, TPythonType b, PyObject* value) {
     return a;
 }
 
+bool FitsAsNational(PyObject* text) { return 2 * Utf16Length(Utf8(text)) <= MaxInlineLength; }
+
 // Texts go in the national character set where the database's own can't hold them all. Elsewhere,
 // and when they are ASCII, they don't: compared with national texts, columns would lose their indexes.
 void ChooseCharset(TOCICommand& command, TParamValues& param) {
@@ -155,9 +157,25 @@ void ChooseCharset(TOCICommand& command, TParamValues& param) {
     if (!param.IsNational || param.Length <= MaxInlineLength / 2) return;
     for (size_t row = 0; row < param.Values.size(); ++row) {
         PyObject* value = param.Values[row];
-        if (!PyUnicode_Check(value) || 2 * Utf16Length(Utf8(value)) <= MaxInlineLength) continue;
+        if (!PyUnicode_Check(value) || FitsAsNational(value)) continue;
         param.Long.resize(param.Values.size());
         param.Long[row] = true;
+    }
+}
+
+// A text may be long as UTF-8 only. Where it would travel as a LOB to a column that is none, at two
+// round trips a row, it counts as short: as a national text it fits.
+void SpareLobs(TOCICommand& command, TOraParamDataTypeDetector& detector, TParamValues& param) {
+    if (!param.IsNational || param.Long.empty()) return;
+    auto typeFor = [&](size_t length) {
+        uint16_t type = fdtOraClob, subType = 0;
+        detector.Detect(command, std::string(param.Name), length, type, subType);
+        return type;
+    };
+    if (typeFor(0) != fdtString || !IsLobType(typeFor(param.Length))) return;
+    for (size_t row = 0; row < param.Values.size(); ++row) {
+        PyObject* value = param.Values[row];
+        if (param.Long[row] && PyUnicode_Check(value) && FitsAsNational(value)) param.Long[row] = false;
     }
 }
 
@@ -488,7 +506,10 @@ TParamBatch::TParamBatch(TOCICommand& command, const TParamRows* rows, PyObject*
     }
     runs_ = int32_t(rows->Runs.size());
     if (!runs_) return;
-    for (TParamValues& values : Collect(command, *rows, inputSizes)) params_.push_back({std::move(values), 0});
+    for (TParamValues& values : Collect(command, *rows, inputSizes)) {
+        SpareLobs(command, detector, values);
+        params_.push_back({std::move(values), 0});
+    }
 }
 
 TParamBatch::~TParamBatch() {
@@ -556,7 +577,7 @@ void TParamBatch::BindParam(size_t index, size_t first, size_t end) {
     const bool isLong = !values.Long.empty() && std::find(values.Long.begin() + first, values.Long.begin() + end,
                                                           true) != values.Long.begin() + end;
     const size_t inlineLength = values.IsText() ? values.CallLength : 0;
-    uint16_t type = DataTypeOf(values.Kind, isLong ? MaxInlineLength + 1 : inlineLength), subType = 0;
+    uint16_t type = DataTypeOf(values.Kind, isLong ? MaxInlineLength + 1 : 0), subType = 0;
     const bool isKnown = IsLobType(type) && detector_.Detect(command_, param.GetName(), values.Length, type, subType);
     const bool isNational = values.IsNational && !isKnown;
     if (isNational && IsLobType(type)) subType = fdtNClob;

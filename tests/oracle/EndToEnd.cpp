@@ -691,6 +691,16 @@ TEST_P(EveryWay, ReturnedValuesComeWhole) {
     params[0].SetValue("x");
     command.Execute();
     EXPECT_EQ(CodeOf([&] { params[0].GetValue(); }), 1406);
+    // Its room is that of its size, rounded up further than an input's.
+    Run("create procedure fill(v in out varchar2) is begin v := rpad('y', 2000, 'y'); end;");
+    for (const char* sql :
+         {"call fill(:t)", "insert into r values ('x', 1, null) returning rpad('y', 2000, 'y') into :t"}) {
+        command.SetSQL(sql);
+        params[0].SetValue(std::string(129, 'x'));
+        command.Execute();
+        EXPECT_EQ(params[0].GetValue().AsText(), std::string(2000, 'y')) << sql;
+    }
+    Run("drop procedure fill");
     Run("drop table r");
 }
 

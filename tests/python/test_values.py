@@ -250,6 +250,33 @@ class LongTextsTest(unittest.TestCase):
                         cursor.execute("drop table t")
                         connection.close()
 
+    def test_short_texts_stay_in_their_place(self):
+        for charset in 830, 854:
+            with launch.StandIn("--charset", charset, "--level", 12) as server:
+                connection = oracle.connect(**parameters(server))
+                connection.cursor().execute("create table t (v varchar2(4000))")
+                for length, long_values in (129, 0), (1333, 0), (1334, 2):
+                    with self.subTest(charset=charset, length=length):
+                        cursor, text = connection.cursor(), "x" * length
+                        cursor.execute("insert into t values (:v) returning 'a' into :a", (text, None))
+                        self.assertEqual(cursor.execute("select count(*) from t where v = :v", (text,)).fetchone()[0], 1)
+                        self.assertEqual(cursor.execute("select long_values from standin").fetchone()[0], long_values)
+
+    def test_texts_that_fit_as_national_ones_need_no_lobs(self):
+        fitting = [("語" * 1500,), ("語" * 2000,), ("語",), (None,)] * 25
+        longer = [("x" * 3000 + "語",)]
+        for charset, level, *options in (832, 12), (852, 18, "--standard-strings"), (852, 18):
+            with launch.StandIn("--charset", charset, "--level", level, *options) as server:
+                cursor = oracle.connect(**parameters(server)).cursor()
+                cursor.execute("create table t (v varchar2(4000))")
+                for rows in fitting, fitting + longer + fitting:
+                    with self.subTest(charset=charset, level=level, options=options, rows=len(rows)):
+                        cursor.execute("delete from t")
+                        before = cursor.execute("select round_trips from standin").fetchone()[0]
+                        cursor.executemany("insert into t values (:v)", rows)
+                        self.assertLess(cursor.execute("select round_trips from standin").fetchone()[0] - before, 15)
+                        self.assertTrue(cursor.execute("select v from t").fetchall() == rows)
+
     def test_national_columns_and_arguments_keep_every_character(self):
         text = "日本" * 750
         with launch.StandIn("--charset", 178) as server:

@@ -222,7 +222,8 @@ def timezone_names(session):
     return [(name, abbreviation) for name in sorted(zones.TOLD) for abbreviation in ("LMT", "STD")]
 
 
-@view("STANDIN", "ROUND_TRIPS:number SESSIONS:number INSERTED:number")
+@view("STANDIN", "ROUND_TRIPS:number SESSIONS:number INSERTED:number LONG_VALUES:number")
 def standin(session):
-    """What tests want to know: replies sent on this connection, connections open, rows given to BENCH_SINK."""
-    return [(session.round_trips(), session.database.sessions, session.database.sunk)]
+    """What tests want to know: replies sent on this connection, connections open, rows given to BENCH_SINK,
+    bind values of this connection that were taken for long ones."""
+    return [(session.round_trips(), session.database.sessions, session.database.sunk, session.long_values)]

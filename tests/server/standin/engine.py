@@ -82,6 +82,7 @@ class Engine(Routines):
         self.own = CHARSETS[charset]
         self.encoding = self.own.encoding
         self.longest = longest      # bytes of a text in SQL
+        self.long_values = 0        # bind values that came behind the others of their row
         self.tells_regions = True   # V$TIMEZONE_NAMES can be read
         self.surrogates = False     # texts travel as the character set UTF8 (871) has them
         self.sid = next(database.numbers)

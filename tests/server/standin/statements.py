@@ -171,6 +171,7 @@ class Statements(LobCalls):
                 row.append(None)
             else:
                 row.append(self.read_value(r, bind))
+        self.engine.long_values += len(late)
         for place in late:
             row[place] = self.read_value(r, binds[place])
         return row
