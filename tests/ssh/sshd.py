@@ -59,10 +59,11 @@ class Server:
         if not os.getuid():
             command = ["setpriv", f"--reuid={entry.pw_uid}", f"--regid={entry.pw_gid}", "--clear-groups", *command]
         given = "\n".join(lines)
-        for _ in range(5):  # somebody else may take the port
-            with socket.socket() as probe:
-                probe.bind(("127.0.0.1", 0))
-                self.port = probe.getsockname()[1]
+        # The port stays bound until the server listens on it, so that nobody else gets it.
+        with socket.socket() as keeper:
+            keeper.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+            keeper.bind(("127.0.0.1", 0))
+            self.port = keeper.getsockname()[1]
             # The first mention of a setting counts.
             pathlib.Path(self.path("config")).write_text("\n".join([
                 given, "AddressFamily inet", "ListenAddress 127.0.0.1", f"Port {self.port}", f"AuthorizedKeysFile {self.path('authorized')}",

@@ -1,9 +1,7 @@
 #include "Peers.h"
 
-#include <netinet/in.h>
 #include <poll.h>
 #include <signal.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,6 +11,8 @@
 #include <fstream>
 #include <iostream>
 #include <sstream>
+
+#include "../transport/FreePort.h"
 
 std::string Output(const std::string& command) {
     std::string text;
@@ -77,18 +77,6 @@ struct TFolder {
         Path.clear();
     }
 };
-
-int FreePort() {
-    int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    if (bind(fd, reinterpret_cast<sockaddr*>(&address), length) == 0)
-        getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length);
-    close(fd);
-    return ntohs(address.sin_port);
-}
 
 // Without a connection, which the program would serve.
 bool IsListening(int port) {

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "FreePort.h"
 #include "Peer.h"
 #include "transport/TcpVio.h"
 
@@ -57,11 +58,6 @@ private:
     std::string folder_;
     pid_t process_ = 0;
 };
-
-inline int FreePort() {
-    TPeer peer([](int) {});
-    return peer.Port;
-}
 
 inline bool WaitForPort(int port) {
     for (int i = 0; i < 200; ++i) {
