@@ -10,10 +10,10 @@
 #include <fstream>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "FreePort.h"
-#include "Peer.h"
 #include "transport/TcpVio.h"
 
 inline std::string FindProgram(const std::string& name) {

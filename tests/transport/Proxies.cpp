@@ -6,6 +6,7 @@
 #include <random>
 
 #include "BytesVio.h"
+#include "Peer.h"
 #include "Program.h"
 #include "base/Text.h"
 #include "transport/ProxyHandshake.h"
